@@ -1,0 +1,43 @@
+export * from './addresses.ts';
+export * from './automatic-mail.ts';
+export * from './badge.ts';
+export * from './content/links.ts';
+export * from './content/plain-text.ts';
+export * from './content/sanitise.ts';
+export * from './content/secured.ts';
+export * from './crash-reporter.ts';
+export * from './hello.ts';
+export * from './icalendar/read.ts';
+export * from './icalendar/sentences.ts';
+export * from './icalendar/write.ts';
+export * from './mbox.ts';
+export * from './query.ts';
+export * from './quiet-hours.ts';
+export * from './records.ts';
+export * from './refusal.ts';
+export * from './rules.ts';
+export type { StoredIdentity } from './store/accounts.ts';
+export type { AttendeeRow, CalendarRow, EventRow, Occurrence, PutEvent } from './store/calendar.ts';
+export type { ContactField, ContactRow, PutContact } from './store/contacts.ts';
+export { DraftWriter } from './store/draft-writer.ts';
+export {
+  DRAFT_HANDED_OFF,
+  DRAFT_OPEN,
+  type DraftAttachment,
+  type DraftListRow,
+  type DraftRow,
+  type DraftSave,
+  type DraftSaved,
+  type DraftSaveFields,
+} from './store/drafts.ts';
+export { Store, type StoreOptions } from './store/index.ts';
+export type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow } from './store/lists.ts';
+export type { MessageRow, PutMessage } from './store/messages.ts';
+export { type Migration, migrateSchema } from './store/migrations.ts';
+export type { OutboxInvite, OutboxRow, Queued } from './store/outbox.ts';
+export type { RangeAsk } from './store/ranges.ts';
+export { MAILBOX_TABLES } from './store/schema.ts';
+export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';
+export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
+export * from './updates.ts';
+export * from './zones.ts';

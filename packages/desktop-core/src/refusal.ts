@@ -1,0 +1,8 @@
+/** A failure with a stable code and one sentence that can be shown to a person as it stands. */
+export class Refusal extends Error {
+  readonly code: string;
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}

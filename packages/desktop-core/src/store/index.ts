@@ -1,0 +1,490 @@
+import type BetterSqlite3 from 'better-sqlite3';
+import type { Hash, MessageKey, Ms } from '../records.ts';
+import type { StoredIdentity } from './accounts.ts';
+import * as accounts from './accounts.ts';
+import * as blobs from './blobs.ts';
+import type { AttendeeRow, CalendarRow, EventRow, Occurrence, PutEvent } from './calendar.ts';
+import * as calendar from './calendar.ts';
+import type { ContactRow, PutContact } from './contacts.ts';
+import * as contacts from './contacts.ts';
+import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
+import * as drafts from './drafts.ts';
+import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow } from './lists.ts';
+import * as lists from './lists.ts';
+import type { MessageRow, PutMessage } from './messages.ts';
+import * as messages from './messages.ts';
+import { openDatabase } from './open.ts';
+import type { OutboxInvite, OutboxRow, Queued } from './outbox.ts';
+import * as outbox from './outbox.ts';
+import * as owed from './owed.ts';
+import type { RangeAsk } from './ranges.ts';
+import * as ranges from './ranges.ts';
+import { migrateStore } from './schema.ts';
+import * as search from './search.ts';
+import * as searchIndex from './search-index.ts';
+import { type SecretBackend, type SecretStore, secretStore } from './secrets.ts';
+import { ServiceAttachment } from './service-attachment.ts';
+
+export interface StoreOptions {
+  /** Origins of the AI account services this build may connect to. Without it none is accepted. */
+  accountServices?: string[];
+}
+
+/**
+ * The local store: one SQLite file, one connection, synchronous calls.
+ *
+ * A method that opens a transaction of its own is never called inside one; its module says so.
+ * Every other method may be called singly or inside a caller's `transaction`.
+ */
+export class Store {
+  readonly db: BetterSqlite3.Database;
+  readonly attachment: ServiceAttachment;
+  readonly #statements = new Map<string, BetterSqlite3.Statement>();
+
+  constructor(path: string, options: StoreOptions = {}) {
+    this.db = openDatabase(path);
+    try {
+      migrateStore(this.db);
+    } catch (failure) {
+      this.db.close();
+      throw failure;
+    }
+    this.attachment = new ServiceAttachment(this, options.accountServices ?? []);
+  }
+
+  /** Prepares a statement once and keeps it. For texts written in the code, never for texts made from input. */
+  sql(text: string): BetterSqlite3.Statement {
+    let statement = this.#statements.get(text);
+    if (!statement) {
+      statement = this.db.prepare(text);
+      this.#statements.set(text, statement);
+    }
+    return statement;
+  }
+
+  /** Commits when `fn` returns, rolls back and passes the failure on when it throws. Never nests. */
+  transaction<T>(fn: () => T): T {
+    if (this.db.inTransaction) throw new Error('A store transaction was opened inside another one.');
+    return this.db
+      .transaction(() => {
+        const result = fn();
+        if (result instanceof Promise) throw new Error('A store transaction cannot wait for a promise.');
+        return result;
+      })
+      .immediate();
+  }
+
+  secrets(backend: SecretBackend): SecretStore {
+    return secretStore(this, backend);
+  }
+
+  /** Makes deleted text unreadable in the file. Never throws; never called inside a transaction. */
+  scrub(): void {
+    try {
+      this.db.exec("INSERT INTO message_search (message_search) VALUES ('optimize')");
+      this.db.pragma('wal_checkpoint(TRUNCATE)');
+    } catch (failure) {
+      console.error('[store] could not scrub deleted text:', failure instanceof Error ? failure.message : failure);
+    }
+  }
+
+  close(): void {
+    this.db.close();
+  }
+
+  addAccount(email: string): number {
+    return accounts.addAccount(this, email);
+  }
+  identities(a: { accountId: number }): StoredIdentity[] {
+    return accounts.identities(this, a);
+  }
+  addAlias(a: {
+    accountId: number;
+    address: string;
+    name: string;
+  }): { ok: true; id: number } | { ok: false; why: string } {
+    return accounts.addAlias(this, a);
+  }
+  renameAlias(a: { accountId: number; aliasId: number; name: string }): { ok: boolean } {
+    return accounts.renameAlias(this, a);
+  }
+  removeAlias(a: { accountId: number; aliasId: number }): { ok: boolean } {
+    return accounts.removeAlias(this, a);
+  }
+
+  putBlob(bytes: Uint8Array): Hash {
+    return blobs.putBlob(this, bytes);
+  }
+  getBlob(hash: Hash): Buffer | null {
+    return blobs.getBlob(this, hash);
+  }
+  verifyBlob(hash: Hash): { ok: true } | { ok: false; reason: 'corrupt' | 'missing' } {
+    return blobs.verifyBlob(this, hash);
+  }
+
+  putMessage(m: PutMessage): void {
+    return messages.putMessage(this, m);
+  }
+  getMessage(key: MessageKey): MessageRow | null {
+    return messages.getMessage(this, key);
+  }
+  setFlags(m: MessageKey & { flags: string[] }): void {
+    return messages.setFlags(this, m);
+  }
+  noteMoved(key: MessageKey): void {
+    return messages.noteMoved(this, key);
+  }
+
+  applyUidValidity(a: { accountId: number; folder: string; uidvalidity: number }): {
+    reset: boolean;
+    previous: number | null;
+  } {
+    return ranges.applyUidValidity(this, a);
+  }
+  missingRanges(a: RangeAsk): { lo: number; hi: number }[] {
+    return ranges.missingRanges(this, a);
+  }
+  markComplete(a: RangeAsk): void {
+    return ranges.markComplete(this, a);
+  }
+  incompleteMessages(a: {
+    accountId: number;
+    folder: string;
+    giveUpAfter?: number;
+  }): { uid: number; uidvalidity: number }[] {
+    return ranges.incompleteMessages(this, a);
+  }
+  noteRefillTried(a: { accountId: number; folder: string; uidvalidity: number; uids: number[] }): void {
+    return ranges.noteRefillTried(this, a);
+  }
+  attachmentsUnknown(a: { limit: number }): (MessageKey & { blobHash: Hash })[] {
+    return ranges.attachmentsUnknown(this, a);
+  }
+  attachmentsUnknownCount(accountId: number): number {
+    return ranges.attachmentsUnknownCount(this, accountId);
+  }
+  setHasAttachment(key: MessageKey, yes: boolean): void {
+    return ranges.setHasAttachment(this, key, yes);
+  }
+
+  indexMessage(m: MessageKey & { subject: string; sender: string; body: string }): void {
+    return searchIndex.indexMessage(this, m);
+  }
+  unindexMessage(key: MessageKey): void {
+    return searchIndex.unindexMessage(this, key);
+  }
+
+  folders(a: { accountId: number }): FolderRow[] {
+    return lists.folders(this, a);
+  }
+  threadCounts(a: ListAsk): CourtCounts {
+    return lists.threadCounts(this, a);
+  }
+  snoozedCount(a: ListAsk): number {
+    return lists.snoozedCount(this, a);
+  }
+  threads(
+    a: ListAsk & {
+      state?: 'yours' | 'theirs' | 'none' | null;
+      limit: number;
+      snoozed?: boolean;
+      starred?: boolean;
+      sort?: string;
+    },
+  ): ThreadRow[] {
+    return lists.threads(this, a);
+  }
+  threadMessages(a: { accountId: number; threadId: string }): MessageRow[] {
+    return lists.threadMessages(this, a);
+  }
+  recentlyDone(a: { accountId: number }): DoneRow[] {
+    return lists.recentlyDone(this, a);
+  }
+  setDone(a: { accountId: number; threadId: string; done: boolean; at?: Ms }): boolean {
+    return lists.setDone(this, a);
+  }
+  setStarred(a: { accountId: number; threadId: string; starred?: boolean }): boolean {
+    return lists.setStarred(this, a);
+  }
+  snooze(a: { accountId: number; threadId: string; until: Ms | null }): boolean {
+    return lists.snooze(this, a);
+  }
+  search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
+    return search.search(this, a);
+  }
+
+  queueSend(a: {
+    accountId: number;
+    messageId: string;
+    raw: Uint8Array | string;
+    to: string | string[];
+    subject?: string;
+    threadId?: string | null;
+    envelopeTo?: string[];
+    invite?: OutboxInvite | null;
+    undoMs?: number;
+  }): Queued {
+    return outbox.queueSend(this, a);
+  }
+  promoteDraft(a: {
+    accountId: number;
+    id: number;
+    expectRev: number;
+    messageId: string;
+    raw: Uint8Array;
+    undoMs?: number;
+  }): Queued {
+    return outbox.promoteDraft(this, a);
+  }
+  outbox(a: { accountId: number }): OutboxRow[] {
+    return outbox.outbox(this, a);
+  }
+  envelopeFor(id: number): string[] {
+    return outbox.envelopeFor(this, id);
+  }
+  inviteFor(id: number): OutboxInvite | null {
+    return outbox.inviteFor(this, id);
+  }
+  claimNextSend(a: { accountId: number; now?: Ms | null }): (OutboxRow & { raw: Buffer }) | null {
+    return outbox.claimNextSend(this, a);
+  }
+  noteHandedOver(a: { id: number }): void {
+    return outbox.noteHandedOver(this, a);
+  }
+  markSent(a: { id: number; note?: string | null }): void {
+    return outbox.markSent(this, a);
+  }
+  markSendFailed(a: { id: number; error: string; retry: boolean; now?: Ms | null; backoffMs?: number }): void {
+    return outbox.markSendFailed(this, a);
+  }
+  markSendUnknown(a: { id: number }): void {
+    return outbox.markSendUnknown(this, a);
+  }
+  interruptedSends(a: { accountId: number }): { id: number; message_id: string; handed_at: Ms | null }[] {
+    return outbox.interruptedSends(this, a);
+  }
+  cancelSend(a: { accountId: number; id: number }): boolean {
+    return outbox.cancelSend(this, a);
+  }
+  retrySend(a: { accountId: number; id: number }): boolean {
+    return outbox.retrySend(this, a);
+  }
+  discardSend(a: { accountId: number; id: number }): boolean {
+    return outbox.discardSend(this, a);
+  }
+  clearSendNote(a: { accountId: number; id: number }): boolean {
+    return outbox.clearSendNote(this, a);
+  }
+  resolveUnknownSend(a: { accountId: number; id: number; outcome: 'sent' | 'resend' | 'discard' }): {
+    settled: boolean;
+  } {
+    return outbox.resolveUnknownSend(this, a);
+  }
+
+  saveDraftDurable(a: DraftSave): DraftSaved {
+    return drafts.saveDraftDurable(this, a);
+  }
+  saveDraft(a: DraftSave): DraftSaved {
+    return drafts.saveDraft(this, a);
+  }
+  getDraft(a: { accountId: number; id: number; withAttachmentBytes?: boolean }): DraftRow | null {
+    return drafts.getDraft(this, a);
+  }
+  adoptDraft(a: { accountId: number; id: number; sessionId: string }): { rev: number } {
+    return drafts.adoptDraft(this, a);
+  }
+  closeDraft(a: { accountId: number; id: number }): boolean {
+    return drafts.closeDraft(this, a);
+  }
+  releaseDraft(a: { accountId: number; id: number; sessionId: string }): boolean {
+    return drafts.releaseDraft(this, a);
+  }
+  drafts(a: { accountId: number; limit?: number }): DraftListRow[] {
+    return drafts.drafts(this, a);
+  }
+  draftCounts(a: { accountId: number }): { open: number } {
+    return drafts.draftCounts(this, a);
+  }
+  recoveredDrafts(a: { accountId: number; sessionId: string }): DraftRow[] {
+    return drafts.recoveredDrafts(this, a);
+  }
+  markDraftsOffered(ids: number[]): void {
+    return drafts.markDraftsOffered(this, ids);
+  }
+  discardDraft(a: { accountId: number; id: number }): DraftRow | null {
+    return drafts.discardDraft(this, a);
+  }
+  discardDraftsForAccount(a: { accountId: number }): { discarded: number } {
+    return drafts.discardDraftsForAccount(this, a);
+  }
+  reapHandedOffDrafts(a?: { accountId?: number | null }): { deleted: number; released: number } {
+    return drafts.reapHandedOffDrafts(this, a);
+  }
+
+  queueRuleAction(a: {
+    accountId: number;
+    threadId: string;
+    action: string;
+    target: string;
+    byRule: string;
+    now: Ms;
+  }): { queued: boolean } {
+    return owed.queueRuleAction(this, a);
+  }
+  owedRuleActions(a: {
+    accountId: number;
+    limit?: number;
+  }): { id: number; action: string; thread_id: string; target: string }[] {
+    return owed.owedRuleActions(this, a);
+  }
+  ruleActionDone(id: number): void {
+    return owed.ruleActionDone(this, id);
+  }
+  ruleActionFailed(id: number, message: string): { givenUp: boolean } {
+    return owed.ruleActionFailed(this, id, message);
+  }
+  recordAutoSend(a: {
+    accountId: number;
+    kind: 'ooo' | 'forward';
+    to: string;
+    at: Ms;
+    messageId?: string | null;
+  }): void {
+    return owed.recordAutoSend(this, a);
+  }
+  lastAutoSend(a: {
+    accountId: number;
+    kind: 'ooo' | 'forward';
+    to: string;
+  }): { kind: string; to: string; at: Ms } | null {
+    return owed.lastAutoSend(this, a);
+  }
+  autoSendCount(a: { accountId: number; kind: 'ooo' | 'forward'; since: Ms }): number {
+    return owed.autoSendCount(this, a);
+  }
+  autoSentFor(a: { accountId: number; kind: 'ooo' | 'forward'; messageId: string }): boolean {
+    return owed.autoSentFor(this, a);
+  }
+
+  calendars(): CalendarRow[] {
+    return calendar.calendars(this);
+  }
+  addCalendar(a: {
+    name: string;
+    colour: string;
+    kind?: string;
+    url?: string | null;
+    readOnly?: boolean;
+    now?: Ms;
+  }): number {
+    return calendar.addCalendar(this, a);
+  }
+  updateCalendar(id: number, patch: { name?: string; colour?: string; visible?: boolean; last_sync_at?: Ms }): number {
+    return calendar.updateCalendar(this, id, patch);
+  }
+  removeCalendar(id: number): number {
+    return calendar.removeCalendar(this, id);
+  }
+  getEvent(id: number): (EventRow & { attendees: AttendeeRow[] }) | null {
+    return calendar.getEvent(this, id);
+  }
+  eventByUid(uid: string): EventRow | null {
+    return calendar.eventByUid(this, uid);
+  }
+  putEvent(e: PutEvent): number {
+    return calendar.putEvent(this, e);
+  }
+  writeEvent(e: PutEvent): number {
+    return calendar.writeEvent(this, e);
+  }
+  removeEvent(id: number): boolean {
+    return calendar.removeEvent(this, id);
+  }
+  excludeOccurrence(id: number, startsAt: Ms): boolean {
+    return calendar.excludeOccurrence(this, id, startsAt);
+  }
+  refreshEventSpan(id: number): void {
+    return calendar.refreshEventSpan(this, id);
+  }
+  occurrences(a: { from: Ms; to: Ms; calendarIds?: number[] | null }): Occurrence[] {
+    return calendar.occurrences(this, a);
+  }
+  setAttendeeStatus(eventId: number, address: string, status: string): boolean {
+    return calendar.setAttendeeStatus(this, eventId, address, status);
+  }
+  cancelEvent(
+    id: number,
+    a: { sequence: number },
+  ): { changed: true } | { changed: false; reason: 'already-cancelled' | 'stale-sequence'; held: number } {
+    return calendar.cancelEvent(this, id, a);
+  }
+  messagesAbout(
+    uid: string,
+    a: { method: string; limit: number },
+  ): {
+    account_id: number;
+    folder: string;
+    uidvalidity: number;
+    uid: number;
+    blob_hash: Hash | null;
+    subject: string | null;
+    date_utc: Ms | null;
+  }[] {
+    return calendar.messagesAbout(this, uid, a);
+  }
+
+  contactBooks(): { id: number; name: string }[] {
+    return contacts.contactBooks(this);
+  }
+  findContacts(a: { term: string; bookId?: number | null; limit: number; order?: string }): ContactRow[] {
+    return contacts.findContacts(this, a);
+  }
+  countContacts(a: { term: string; bookId?: number | null }): number {
+    return contacts.countContacts(this, a);
+  }
+  getContact(id: number): ContactRow | null {
+    return contacts.getContact(this, id);
+  }
+  putContact(c: PutContact): number {
+    return contacts.putContact(this, c);
+  }
+  writeContact(c: PutContact): number {
+    return contacts.writeContact(this, c);
+  }
+  removeContact(id: number): boolean {
+    return contacts.removeContact(this, id);
+  }
+  duplicateContacts(a: { bookId?: number | null }): { address: string; ids: number[] }[] {
+    return contacts.duplicateContacts(this, a);
+  }
+  mergeContacts(keepId: number, dropIds: number[]): { merged: number; added: number; cardsLost: number } {
+    return contacts.mergeContacts(this, keepId, dropIds);
+  }
+  contactGroups(bookId: number): { id: number; uid: string; name: string; members: number }[] {
+    return contacts.contactGroups(this, bookId);
+  }
+  groupsFor(contactId: number): { id: number; name: string }[] {
+    return contacts.groupsFor(this, contactId);
+  }
+  groupMembers(groupId: number): ContactRow[] {
+    return contacts.groupMembers(this, groupId);
+  }
+  putContactGroup(g: { bookId: number; uid?: string | null; name: string; memberIds?: number[] }): number {
+    return contacts.putContactGroup(this, g);
+  }
+  removeContactGroup(groupId: number): boolean {
+    return contacts.removeContactGroup(this, groupId);
+  }
+  addToContactGroup(groupId: number, contactId: number): boolean {
+    return contacts.addToContactGroup(this, groupId, contactId);
+  }
+  removeFromContactGroup(groupId: number, contactId: number): boolean {
+    return contacts.removeFromContactGroup(this, groupId, contactId);
+  }
+  importVcards(bookId: number, text: string): { found: number; added: number; updated: number } {
+    return contacts.importVcards(this, bookId, text);
+  }
+  exportVcards(bookId: number | null): string {
+    return contacts.exportVcards(this, bookId);
+  }
+}

@@ -1,0 +1,17 @@
+import Database from 'better-sqlite3';
+
+/** Opens or creates the file with the settings that keep what was answered as saved through a power cut. */
+export function openDatabase(path: string): Database.Database {
+  const db = new Database(path);
+  try {
+    db.pragma('busy_timeout = 5000');
+    db.pragma('journal_mode = WAL');
+    // An outbox row must read "sending" on disk before its bytes leave, or a power cut sends it twice.
+    db.pragma('synchronous = FULL');
+    db.pragma('secure_delete = ON');
+  } catch (failure) {
+    db.close();
+    throw failure;
+  }
+  return db;
+}

@@ -1,0 +1,309 @@
+import type BetterSqlite3 from 'better-sqlite3';
+import { type Migration, migrateSchema } from './migrations.ts';
+
+/**
+ * Rules for every table: no foreign keys and no trigger that can refuse a write, because single rows are inserted,
+ * changed and deleted with SQL of the callers' own, in their own order. Ids that other records go on naming after
+ * their row has gone are AUTOINCREMENT, so that they are never given twice.
+ */
+const MAIL_TABLES = `
+  CREATE TABLE accounts (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    email TEXT NOT NULL
+  );
+  CREATE TABLE account_aliases (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL,
+    address TEXT NOT NULL,
+    name TEXT NOT NULL DEFAULT ''
+  );
+  CREATE INDEX account_aliases_account ON account_aliases (account_id);
+
+  CREATE TABLE messages (
+    account_id INTEGER NOT NULL,
+    folder TEXT NOT NULL,
+    uidvalidity INTEGER NOT NULL,
+    uid INTEGER NOT NULL,
+    thread_id TEXT,
+    message_id TEXT,
+    refs TEXT,
+    subject TEXT,
+    from_addr TEXT,
+    to_addrs TEXT,
+    cc_addrs TEXT,
+    preview TEXT NOT NULL DEFAULT '',
+    html TEXT,
+    date_utc INTEGER,
+    fetched_at INTEGER,
+    flags TEXT NOT NULL DEFAULT '[]',
+    done_at INTEGER,
+    outbound INTEGER NOT NULL DEFAULT 0,
+    mailing_list INTEGER NOT NULL DEFAULT 0,
+    body_complete INTEGER NOT NULL DEFAULT 0,
+    blob_hash TEXT,
+    starred INTEGER NOT NULL DEFAULT 0,
+    snoozed_until INTEGER,
+    has_attachment INTEGER,
+    calendar_uid TEXT,
+    calendar_method TEXT,
+    refill_tries INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (account_id, folder, uidvalidity, uid)
+  );
+  CREATE INDEX messages_blob ON messages (blob_hash);
+  CREATE INDEX messages_thread ON messages (account_id, thread_id);
+  CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
+  CREATE INDEX messages_calendar ON messages (calendar_uid);
+
+  CREATE TABLE blobs (
+    hash TEXT PRIMARY KEY,
+    size INTEGER NOT NULL,
+    data BLOB NOT NULL
+  );
+  CREATE TABLE synced_ranges (
+    account_id INTEGER NOT NULL,
+    folder TEXT NOT NULL,
+    uidvalidity INTEGER NOT NULL,
+    lo INTEGER NOT NULL,
+    hi INTEGER NOT NULL
+  );
+  CREATE INDEX synced_ranges_folder ON synced_ranges (account_id, folder, uidvalidity);
+  CREATE TABLE folders (
+    account_id INTEGER NOT NULL,
+    name TEXT NOT NULL,
+    uidvalidity INTEGER NOT NULL,
+    UNIQUE (account_id, name)
+  );
+  CREATE TABLE thread_map (
+    account_id INTEGER NOT NULL,
+    message_id TEXT NOT NULL,
+    thread_id TEXT NOT NULL,
+    UNIQUE (account_id, message_id)
+  );
+  CREATE INDEX thread_map_thread ON thread_map (account_id, thread_id);
+  CREATE TABLE search_map (
+    id INTEGER PRIMARY KEY,
+    account_id INTEGER NOT NULL,
+    folder TEXT NOT NULL,
+    uidvalidity INTEGER NOT NULL,
+    uid INTEGER NOT NULL,
+    UNIQUE (account_id, folder, uidvalidity, uid)
+  );
+  CREATE VIRTUAL TABLE message_search USING fts5 (
+    subject, sender, body, content='', contentless_delete=1, prefix='2 3'
+  );
+  CREATE TABLE kept_marks (
+    account_id INTEGER NOT NULL,
+    blob_hash TEXT,
+    message_id TEXT,
+    fetched_at INTEGER,
+    done_at INTEGER,
+    starred INTEGER NOT NULL DEFAULT 0,
+    snoozed_until INTEGER,
+    noted_at INTEGER NOT NULL
+  );
+  CREATE INDEX kept_marks_blob ON kept_marks (account_id, blob_hash);
+  CREATE INDEX kept_marks_message ON kept_marks (account_id, message_id);
+
+  CREATE TABLE secrets (
+    scope TEXT NOT NULL,
+    name TEXT NOT NULL,
+    sealed BLOB,
+    created_at INTEGER,
+    PRIMARY KEY (scope, name)
+  );
+
+  CREATE TABLE outbox (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL,
+    message_id TEXT NOT NULL,
+    subject TEXT NOT NULL DEFAULT '',
+    to_addrs TEXT NOT NULL DEFAULT '',
+    thread_id TEXT,
+    raw BLOB NOT NULL,
+    envelope TEXT NOT NULL DEFAULT '[]',
+    invite TEXT,
+    state TEXT NOT NULL DEFAULT 'queued',
+    send_after INTEGER NOT NULL,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    handed_at INTEGER,
+    last_error TEXT
+  );
+  CREATE INDEX outbox_due ON outbox (account_id, state, send_after);
+
+  CREATE TABLE drafts (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL,
+    rev INTEGER NOT NULL DEFAULT 1,
+    state TEXT NOT NULL DEFAULT 'open',
+    outbox_id INTEGER,
+    kind TEXT NOT NULL DEFAULT 'new',
+    alias_id INTEGER,
+    to_addrs TEXT NOT NULL DEFAULT '',
+    cc_addrs TEXT NOT NULL DEFAULT '',
+    bcc_addrs TEXT NOT NULL DEFAULT '',
+    subject TEXT NOT NULL DEFAULT '',
+    body_text TEXT NOT NULL DEFAULT '',
+    body_html TEXT,
+    prev_body_html TEXT,
+    in_reply_to TEXT,
+    refs TEXT,
+    thread_id TEXT,
+    send_at INTEGER,
+    forked_from INTEGER,
+    updated_at INTEGER NOT NULL,
+    session_id TEXT NOT NULL,
+    closed_cleanly INTEGER NOT NULL DEFAULT 0,
+    offer_count INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE INDEX drafts_account ON drafts (account_id, state, updated_at);
+  CREATE INDEX drafts_outbox ON drafts (outbox_id);
+  CREATE TABLE draft_attachments (
+    draft_id INTEGER NOT NULL,
+    position INTEGER NOT NULL,
+    filename TEXT NOT NULL,
+    mime TEXT NOT NULL,
+    bytes BLOB NOT NULL,
+    PRIMARY KEY (draft_id, position)
+  );
+
+  CREATE TABLE rule_actions (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id INTEGER NOT NULL,
+    action TEXT NOT NULL,
+    thread_id TEXT NOT NULL,
+    target TEXT NOT NULL DEFAULT '',
+    by_rule TEXT NOT NULL DEFAULT '',
+    queued_at INTEGER NOT NULL,
+    fails INTEGER NOT NULL DEFAULT 0,
+    last_error TEXT,
+    state TEXT NOT NULL DEFAULT 'owed'
+  );
+  CREATE UNIQUE INDEX rule_actions_owed ON rule_actions (account_id, thread_id, action, target) WHERE state = 'owed';
+  CREATE TABLE auto_sent (
+    account_id INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    to_addr TEXT NOT NULL,
+    at INTEGER NOT NULL,
+    message_id TEXT
+  );
+  CREATE INDEX auto_sent_to ON auto_sent (account_id, kind, to_addr, at);
+  CREATE INDEX auto_sent_message ON auto_sent (account_id, kind, message_id);
+`;
+
+const CALENDAR_AND_CONTACT_TABLES = `
+  CREATE TABLE calendars (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    name TEXT NOT NULL,
+    colour TEXT NOT NULL,
+    kind TEXT NOT NULL DEFAULT 'local',
+    url TEXT,
+    read_only INTEGER NOT NULL DEFAULT 0,
+    visible INTEGER NOT NULL DEFAULT 1,
+    sync_token TEXT,
+    last_sync_at INTEGER
+  );
+  CREATE TABLE events (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    calendar_id INTEGER NOT NULL,
+    uid TEXT NOT NULL,
+    sequence INTEGER NOT NULL DEFAULT 0,
+    received_sequence INTEGER,
+    summary TEXT NOT NULL DEFAULT '',
+    location TEXT NOT NULL DEFAULT '',
+    description TEXT NOT NULL DEFAULT '',
+    starts_wall TEXT NOT NULL,
+    ends_wall TEXT,
+    tzid TEXT,
+    all_day INTEGER NOT NULL DEFAULT 0,
+    rrule TEXT,
+    exdates TEXT NOT NULL DEFAULT '[]',
+    organiser TEXT,
+    status TEXT NOT NULL DEFAULT 'CONFIRMED',
+    raw_ics TEXT,
+    reminder_minutes INTEGER,
+    invited_sequence INTEGER,
+    invited_when TEXT,
+    first_at INTEGER,
+    last_at INTEGER,
+    UNIQUE (calendar_id, uid)
+  );
+  CREATE INDEX events_uid ON events (uid);
+  CREATE INDEX events_span ON events (first_at, last_at);
+  CREATE TABLE event_attendees (
+    event_id INTEGER NOT NULL,
+    address TEXT NOT NULL,
+    name TEXT NOT NULL DEFAULT '',
+    partstat TEXT NOT NULL DEFAULT 'NEEDS-ACTION'
+  );
+  CREATE INDEX event_attendees_event ON event_attendees (event_id);
+
+  CREATE TABLE contact_books (
+    id INTEGER PRIMARY KEY,
+    name TEXT NOT NULL
+  );
+  CREATE TABLE contacts (
+    id INTEGER PRIMARY KEY,
+    book_id INTEGER NOT NULL,
+    uid TEXT NOT NULL,
+    display_name TEXT NOT NULL,
+    first_name TEXT,
+    last_name TEXT,
+    organisation TEXT,
+    title TEXT,
+    note TEXT,
+    raw_vcard TEXT,
+    changed_at INTEGER NOT NULL,
+    UNIQUE (book_id, uid)
+  );
+  CREATE TABLE contact_fields (
+    contact_id INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    label TEXT,
+    value TEXT NOT NULL,
+    position INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE INDEX contact_fields_contact ON contact_fields (contact_id);
+  CREATE INDEX contact_fields_value ON contact_fields (kind, value COLLATE NOCASE);
+  CREATE TABLE contact_groups (
+    id INTEGER PRIMARY KEY,
+    book_id INTEGER NOT NULL,
+    uid TEXT NOT NULL,
+    name TEXT NOT NULL,
+    UNIQUE (book_id, uid)
+  );
+  CREATE TABLE contact_group_members (
+    group_id INTEGER NOT NULL,
+    contact_id INTEGER NOT NULL,
+    PRIMARY KEY (group_id, contact_id)
+  );
+  CREATE INDEX contact_group_members_contact ON contact_group_members (contact_id);
+`;
+
+const SERVICE_LINK_TABLE = `
+  CREATE TABLE service_attachment (
+    only_row INTEGER PRIMARY KEY CHECK (only_row = 1),
+    kind TEXT NOT NULL,
+    server_url TEXT NOT NULL
+  );
+`;
+
+/** Append only: a migration that has shipped is never edited. */
+const MIGRATIONS: Migration[] = [MAIL_TABLES, CALENDAR_AND_CONTACT_TABLES, SERVICE_LINK_TABLE];
+
+/** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
+export const MAILBOX_TABLES: readonly string[] = [
+  'account_aliases',
+  'messages',
+  'synced_ranges',
+  'folders',
+  'thread_map',
+  'search_map',
+  'kept_marks',
+  'outbox',
+  'rule_actions',
+  'auto_sent',
+];
+
+export function migrateStore(db: BetterSqlite3.Database): void {
+  migrateSchema(db, 'mail', MIGRATIONS);
+}

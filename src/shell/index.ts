@@ -1,0 +1,65 @@
+import { createRequire } from 'node:module';
+import type * as Electron from 'electron';
+import * as standIn from './chromium/index.ts';
+
+/**
+ * The one door to the desktop. Under Electron it hands on Electron's own objects, elsewhere a stand-in that drives an
+ * installed Chromium. Callers see Electron's types either way; a call that the stand-in lacks is added there first.
+ *
+ * Call through the object at the moment of use (`shell.openExternal(url)`): check runs replace single members.
+ */
+type Names =
+  | 'app'
+  | 'BrowserWindow'
+  | 'WebContentsView'
+  | 'session'
+  | 'protocol'
+  | 'ipcMain'
+  | 'dialog'
+  | 'Menu'
+  | 'Tray'
+  | 'Notification'
+  | 'nativeImage'
+  | 'nativeTheme'
+  | 'screen'
+  | 'powerMonitor'
+  | 'safeStorage'
+  | 'shell'
+  | 'clipboard';
+type Shell = Pick<typeof import('electron'), Names>;
+
+const real = Boolean(process.versions.electron);
+const found = (real ? createRequire(import.meta.url)('electron') : standIn) as unknown as Shell;
+
+export const {
+  app,
+  BrowserWindow,
+  WebContentsView,
+  session,
+  protocol,
+  ipcMain,
+  dialog,
+  Menu,
+  Tray,
+  Notification,
+  nativeImage,
+  nativeTheme,
+  screen,
+  powerMonitor,
+  safeStorage,
+  shell,
+  clipboard,
+} = found;
+
+export type BrowserWindow = Electron.BrowserWindow;
+export type WebContents = Electron.WebContents;
+export type WebContentsView = Electron.WebContentsView;
+export type Rectangle = Electron.Rectangle;
+export type Display = Electron.Display;
+export type MenuItemConstructorOptions = Electron.MenuItemConstructorOptions;
+export type IpcMainInvokeEvent = Electron.IpcMainInvokeEvent;
+export type Tray = Electron.Tray;
+export type Notification = Electron.Notification;
+
+/** What checks may steer and look at. Undefined under Electron. */
+export const testing = real ? undefined : standIn.testing;
