@@ -1,31 +1,109 @@
+// Addresses as people write them in header fields. This file imports nothing: the page runs a copy of it.
+
+interface Marks {
+  /** Commas that part one address from the next. */
+  separators: number[];
+  /** Angle brackets that open an address, not those inside a quoted name or a comment. */
+  brackets: number[];
+}
+
+/** "Surname, Firstname" is one person: a comma parts addresses only outside quotes, brackets and comments. */
+function scan(text: string): Marks {
+  const marks: Marks = { separators: [], brackets: [] };
+  let quoted = false;
+  let bracketed = false;
+  let comments = 0;
+  for (let at = 0; at < text.length; at += 1) {
+    const character = text[at];
+    if (character === '\\' && (quoted || comments > 0)) at += 1;
+    else if (character === '"' && comments === 0) quoted = !quoted;
+    else if (quoted) continue;
+    else if (character === '(') comments += 1;
+    else if (character === ')') comments = Math.max(0, comments - 1);
+    else if (comments > 0) continue;
+    else if (character === '<') {
+      bracketed = true;
+      marks.brackets.push(at);
+    } else if (character === '>') bracketed = false;
+    else if (character === ',' && !bracketed) marks.separators.push(at);
+  }
+  return marks;
+}
+
 export function splitAddresses(value: string | string[] | null | undefined): string[] {
-  throw new Error('splitAddresses: not built yet');
+  if (value === null || value === undefined) return [];
+  if (Array.isArray(value)) return value.flatMap((entry) => splitAddresses(entry));
+  const text = String(value);
+  const pieces: string[] = [];
+  let start = 0;
+  for (const end of [...scan(text).separators, text.length]) {
+    const piece = text.slice(start, end).trim();
+    if (piece !== '') pieces.push(piece);
+    start = end + 1;
+  }
+  return pieces;
 }
 
+/** Where the address being typed begins: just after the last separating comma. */
 export function lastAddressStart(text: string | null | undefined): number {
-  throw new Error('lastAddressStart: not built yet');
+  return (scan(text ?? '').separators.at(-1) ?? -1) + 1;
 }
 
+/** A From value. Line breaks leave the name here, so that the name previewed is the name sent. */
 export function fromHeader(address: string, name: string | null | undefined): string {
-  throw new Error('fromHeader: not built yet');
+  const bare = (address ?? '').trim();
+  const shown = (name ?? '').replace(/[\r\n]+/g, ' ').trim();
+  if (shown === '' || bare === '') return bare;
+  if (!/[()<>[\]:;@\\,."]/.test(shown)) return `${shown} <${bare}>`;
+  return `"${shown.replace(/["\\]/g, '\\$&')}" <${bare}>`;
 }
 
+/** The text between an opening bracket at or after `from` and the next closing one; null when there is none. */
+function bracketedText(text: string, from: number): string | null {
+  let open = text.indexOf('<', from);
+  while (text[open + 1] === '>' && open !== -1) open = text.indexOf('<', open + 1);
+  const close = open === -1 ? -1 : text.indexOf('>', open);
+  return close === -1 ? null : text.slice(open + 1, close);
+}
+
+/** The address alone, in lower case. A bracket inside a quoted name is passed over when a real one follows. */
 export function bareAddress(value: string | null | undefined): string {
-  throw new Error('bareAddress: not built yet');
+  const text = value ?? '';
+  const named = text.includes('"') || text.includes('(');
+  const from = named ? (scan(text).brackets[0] ?? 0) : 0;
+  return (bracketedText(text, from) ?? text).trim().toLowerCase();
 }
 
+/** Whether a mail server can be handed this as an address. Only the server knows whether it exists. */
 export function looksLikeAddress(value: string | null | undefined): boolean {
-  throw new Error('looksLikeAddress: not built yet');
+  const address = bareAddress(value);
+  const at = address.lastIndexOf('@');
+  const local = address.slice(0, Math.max(at, 0));
+  const domain = address.slice(at + 1);
+  if (local === '' || domain === '') return false;
+  if (local.includes('@') && !(local.startsWith('"') && local.endsWith('"'))) return false;
+  return !domain.startsWith('.') && !domain.endsWith('.');
 }
 
+/** What a sender is filed under when mail is sorted by sender: the name, else the address. */
 export function senderSortKey(from: string | null | undefined): string {
-  throw new Error('senderSortKey: not built yet');
+  const text = (from ?? '').trim();
+  const name = text
+    .slice(0, Math.max(text.indexOf('<'), 0))
+    .trim()
+    .replace(/^"/, '')
+    .replace(/"$/, '')
+    .trim();
+  return name === '' ? bareAddress(text) : name.toLowerCase();
 }
 
+/** The bare address, or null when the text holds none. */
 export function addressOf(text: string | null | undefined): string | null {
-  throw new Error('addressOf: not built yet');
+  const address = bareAddress(text);
+  return address.includes('@') ? address : null;
 }
 
+/** The bare addresses of a header line or a list, in order. */
 export function addressList(value: string | string[] | null | undefined): string[] {
-  throw new Error('addressList: not built yet');
+  return splitAddresses(value).map(bareAddress);
 }

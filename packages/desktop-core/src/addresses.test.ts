@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  addressList,
+  addressOf,
+  bareAddress,
+  fromHeader,
+  lastAddressStart,
+  looksLikeAddress,
+  senderSortKey,
+  splitAddresses,
+} from './addresses.ts';
+
+test('only a comma outside quotes, brackets and comments parts two addresses', () => {
+  const cases: [string | string[] | null, string[]][] = [
+    ['"Lind, Eva" <eva@a.example>, bo@b.example', ['"Lind, Eva" <eva@a.example>', 'bo@b.example']],
+    ['"Eva \\"x, y\\" Lind" <eva@a.example>', ['"Eva \\"x, y\\" Lind" <eva@a.example>']],
+    ['eva@a.example (home, not work), bo@b.example', ['eva@a.example (home, not work)', 'bo@b.example']],
+    ['(a (b, c), d) x@a.example', ['(a (b, c), d) x@a.example']],
+    ['<@relay,@other:eva@a.example>', ['<@relay,@other:eva@a.example>']],
+    ['"Eva <eva@a.example>, bo@b.example', ['"Eva <eva@a.example>, bo@b.example']],
+    ['a > b, c', ['a > b', 'c']],
+    ['a\\, b', ['a\\', 'b']],
+    [
+      ['a@a.example, b@b.example', 'c@c.example'],
+      ['a@a.example', 'b@b.example', 'c@c.example'],
+    ],
+    [', ,', []],
+    [null, []],
+  ];
+  for (const [value, pieces] of cases) assert.deepEqual(splitAddresses(value), pieces, String(value));
+  assert.equal(lastAddressStart('"Lind, Eva" <eva@a.example>, bo'), 28);
+  assert.equal(lastAddressStart('"Lind, E'), 0);
+});
+
+test('a From value quotes a name that needs it and never holds a line break', () => {
+  const cases: [string | null, string][] = [
+    ['Eva Lind', 'Eva Lind <eva@a.example>'],
+    ['Lind, Eva', '"Lind, Eva" <eva@a.example>'],
+    ['Eva "E\\" Lind', '"Eva \\"E\\\\\\" Lind" <eva@a.example>'],
+    ['Eva\r\nBcc', 'Eva Bcc <eva@a.example>'],
+    [' ', 'eva@a.example'],
+    [null, 'eva@a.example'],
+  ];
+  for (const [name, header] of cases) assert.equal(fromHeader(' eva@a.example ', name), header);
+});
+
+test('the bare address is the one mail goes to', () => {
+  const cases: [string | null, string][] = [
+    ['Eva Lind <Eva@A.example>', 'eva@a.example'],
+    [' Eva@A.example ', 'eva@a.example'],
+    ['<> <eva@a.example>', 'eva@a.example'],
+    ['Eva <eva@a.example', 'eva <eva@a.example'],
+    [fromHeader('eva@a.example', 'Your Bank <help@bank.example>'), 'eva@a.example'],
+    ['5" disk <eva@a.example>', 'eva@a.example'],
+    [null, ''],
+  ];
+  for (const [value, address] of cases) assert.equal(bareAddress(value), address);
+  assert.equal(addressOf('undisclosed-recipients:;'), null);
+  assert.deepEqual(addressList('"Lind, Eva" <EVA@a.example>, bo@b.example'), ['eva@a.example', 'bo@b.example']);
+});
+
+test('an address needs both sides of its last at sign', () => {
+  for (const yes of ['a@b', 'Eva <a@b.example>', '"a@b"@c.example']) assert.equal(looksLikeAddress(yes), true, yes);
+  for (const no of ['a', '@b', 'a@', 'a@b@c.example', 'a@.b', 'a@b.', '', null]) {
+    assert.equal(looksLikeAddress(no), false, String(no));
+  }
+});
+
+test('a sender files under the name without its quotes, else under the address', () => {
+  assert.equal(senderSortKey('"Eva Lind" <e@a.example>'), senderSortKey('Eva Lind <e@a.example>'));
+  assert.equal(senderSortKey('"" <E@a.example>'), 'e@a.example');
+  assert.equal(senderSortKey('E@a.example'), 'e@a.example');
+});
