@@ -28,6 +28,7 @@ const TASKS = {
   check() {
     node('node_modules/typescript/bin/tsc', '-p', '.');
     node('node_modules/typescript/bin/tsc', '-p', 'src/renderer');
+    node('node_modules/typescript/bin/tsc', '-p', 'src/shell/chromium/inpage');
     node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.');
   },
   test() {

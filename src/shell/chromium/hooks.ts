@@ -1,0 +1,7 @@
+import type { Page } from './seams.ts';
+
+/** Work that must be done before the program is told that the desktop is ready: each module adds its own on loading. */
+export const beforeReady: (() => Promise<void> | void)[] = [];
+
+/** Told of every new page, before it loads anything. Commands given to it here take effect before its first script. */
+export const onNewPage: ((page: Page) => void)[] = [];
