@@ -46,8 +46,9 @@ export interface WindowRecord {
  * names it and letters in capitals: "Ctrl+Shift+R", "Alt+1", "F9", "Ctrl+ArrowDown", "Ctrl+,", "Ctrl++".
  */
 export interface MenuKeys {
-  /** Every chord that an enabled item of the application menu claims. */
-  claimedChords(): string[];
-  /** Runs the item that claims this chord, as fired by its accelerator. False when none does. */
+  /**
+   * Asked for every chord with Ctrl or Alt and every function key that neither the page nor the engine's editing used.
+   * "Alt" alone is the key let go without another one. Runs the item that claims this chord, as fired by its accelerator.
+   */
   pressChord(chord: string, window: unknown): boolean;
 }

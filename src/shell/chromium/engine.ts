@@ -1,0 +1,222 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants, mkdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Channel, Connection } from './connection.ts';
+import type { Reports, TargetInfo } from './devtools.ts';
+import { getPath } from './paths.ts';
+import type { Engine } from './seams.ts';
+import { isHeadless } from './testing.ts';
+
+/** Names under which distributions ship the engine. */
+const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+
+/** Every new window opens on such an address, by which it is recognised when it arrives. */
+const FIRST_ADDRESS = 'data:text/html,w';
+
+/** How long a window may take to arrive on a busy machine before its opening counts as failed. */
+const OPENING_LIMIT_MS = 30_000;
+
+/** How long an engine that was asked to end may take before it is killed. */
+const ENDING_LIMIT_MS = 2_000;
+
+/** Flags that the program adds before ready, as `--name=value`. */
+export const switches: string[] = [];
+
+interface Running {
+  child: ChildProcess;
+  connection: Connection;
+  flags: string[];
+  environment: NodeJS.ProcessEnv;
+  ended: Promise<void>;
+}
+
+let running: Promise<Running> | undefined;
+let started: Running | undefined;
+let ending = false;
+let lastWindow = 0;
+const expected = new Map<string, (page: Channel) => void>();
+const whenLost: (() => void)[] = [];
+
+export const engine: Engine = {
+  async browser() {
+    return (await start()).connection.browser;
+  },
+};
+
+/** Runs when the engine ends without having been asked: crashed, or killed by the system. */
+export const onEngineLost = (listener: () => void): void => void whenLost.push(listener);
+
+/** The engine's program, or undefined when none is installed. */
+export function findProgram(): string | undefined {
+  for (const name of PROGRAMS) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      const file = join(folder, name);
+      try {
+        accessSync(file, constants.X_OK);
+        return file;
+      } catch {
+        // Not in this folder.
+      }
+    }
+  }
+  return undefined;
+}
+
+/** Opens a window whose page waits: nothing in it runs before `Runtime.runIfWaitingForDebugger`. */
+export async function openPage(): Promise<Channel> {
+  const { connection, flags, environment } = await start();
+  const address = `${FIRST_ADDRESS}${++lastWindow}`;
+  const arrival = new Promise<Channel>((resolve, reject) => {
+    const limit = setTimeout(() => {
+      expected.delete(address);
+      reject(new Error('The window did not open in time.'));
+    }, OPENING_LIMIT_MS);
+    expected.set(address, (page) => {
+      clearTimeout(limit);
+      resolve(page);
+    });
+  });
+  if (isHeadless()) {
+    connection.browser.tell('Target.createTarget', { url: address, newWindow: true, background: true });
+  } else {
+    // Only a second start opens a window without tabs and address bar: it hands the wish to the running one and ends.
+    spawn(program(), [...flags, `--app=${address}`], { env: environment, stdio: 'ignore' }).on('error', console.error);
+  }
+  return arrival;
+}
+
+/** Ends the engine and waits until it has let go of its files. */
+export async function stopEngine(): Promise<void> {
+  ending = true;
+  if (!started) return killEngine();
+  started.connection.browser.tell('Browser.close');
+  await Promise.race([started.ended, sleep(ENDING_LIMIT_MS, undefined, { ref: false })]);
+  killEngine();
+}
+
+export function killEngine(): void {
+  ending = true;
+  started?.child.kill('SIGKILL');
+}
+
+function start(): Promise<Running> {
+  running ??= launch();
+  return running;
+}
+
+async function launch(): Promise<Running> {
+  const folder = join(getPath('userData'), 'engine');
+  await takeOver(folder);
+  const flags = [
+    `--user-data-dir=${folder}`,
+    '--class=veltrane',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--disable-sync',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--dns-prefetch-disable',
+    // Nothing listens there: a page stays off the network even if a request should slip past us.
+    '--proxy-server=127.0.0.1:9',
+    '--proxy-bypass-list=<-loopback>',
+    ...switches,
+  ];
+  if (isHeadless()) flags.push('--headless=new');
+  if (process.getuid?.() === 0) {
+    // The engine's sandbox cannot be built by root.
+    flags.push('--no-sandbox', '--test-type');
+    if (!isHeadless()) console.error('Running as root: pages are shown without the sandbox that shuts them in.');
+  }
+  const environment = { ...process.env, PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}` };
+  const child = spawn(program(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
+    env: environment,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  const [, , complaints, output, input] = child.stdio;
+  if (!complaints || !output || !input || !('write' in output) || !('read' in input) || !('read' in complaints)) {
+    throw new Error('Chromium was started without its pipe.');
+  }
+  let lastWords = '';
+  complaints.on('data', (chunk: Buffer) => {
+    lastWords = (lastWords + chunk).slice(-2000);
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.on('exit', () => resolve());
+    child.on('error', () => resolve());
+  });
+  const connection = new Connection(input, output, () => {
+    if (ending || !started) return;
+    for (const listener of whenLost) listener();
+  });
+  connection.browser.on('Target.attachedToTarget', (report) => attached(connection, report));
+  try {
+    await connection.browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+  } catch {
+    await ended;
+    throw new Error(`Chromium, which draws the windows, did not start.\n${lastWords.trim()}`);
+  }
+  started = { child, connection, flags, environment, ended };
+  return started;
+}
+
+function program(): string {
+  const file = findProgram();
+  if (!file) throw new Error('Chromium draws the windows and is not installed. Install the package "chromium".');
+  return file;
+}
+
+function attached(connection: Connection, report: Reports['Target.attachedToTarget']): void {
+  const page = connection.openChannel(report.sessionId);
+  const arrival = expected.get(report.targetInfo.url);
+  if (arrival) {
+    expected.delete(report.targetInfo.url);
+    arrival(page);
+    return;
+  }
+  if (isStray(report.targetInfo)) {
+    connection.browser.tell('Target.closeTarget', { targetId: report.targetInfo.targetId });
+  }
+  page.tell('Runtime.runIfWaitingForDebugger');
+}
+
+/** A window that nobody here opened: a page's own wish for a new window, or one of the engine's. */
+const isStray = ({ type, url }: TargetInfo): boolean => type === 'page' && !url.startsWith('devtools:');
+
+/**
+ * An engine whose program was killed needs a moment to end, and a new one would hand itself over to it and end as well.
+ * Its lock names the machine too, and a laptop may have another name since: what is left of it goes.
+ */
+async function takeOver(folder: string): Promise<void> {
+  mkdirSync(folder, { recursive: true });
+  const lock = join(folder, 'SingletonLock');
+  const limit = Date.now() + ENDING_LIMIT_MS;
+  while (isHeldByEngine(lock, folder) && Date.now() < limit) await sleep(20);
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
+    rmSync(join(folder, name), { force: true });
+}
+
+function isHeldByEngine(lock: string, folder: string): boolean {
+  try {
+    const process = readlinkSync(lock).split('-').at(-1);
+    return readFileSync(`/proc/${process}/cmdline`, 'utf8').includes(folder);
+  } catch {
+    return false;
+  }
+}
+
+/** For mail links the engine starts `xdg-open` by itself, and the address would be handed over twice. */
+function silentOpener(folder: string): string {
+  const tools = join(folder, 'tools');
+  mkdirSync(tools, { recursive: true });
+  const opener = join(tools, 'xdg-open');
+  rmSync(opener, { force: true });
+  symlinkSync('/bin/true', opener);
+  return tools;
+}
