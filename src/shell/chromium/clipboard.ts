@@ -1,0 +1,57 @@
+import type * as Electron from 'electron';
+import { engine } from './engine.ts';
+import { isHeadless } from './testing.ts';
+import { BrowserWindow } from './window.ts';
+
+type Item = Pick<Electron.ClipboardItem, 'types'> & { getType(type: string): Promise<Blob> };
+
+/** The system's clipboard, reached through a page: the engine lets only a page with the focus write to it. */
+export const clipboard = {
+  async writeText(text) {
+    await inPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  },
+  async readText() {
+    return String(await read('navigator.clipboard.readText()'));
+  },
+  async read(): Promise<Item[]> {
+    const items = (await read(`navigator.clipboard.read().then((items) => Promise.all(items.map(async (item) =>
+      Promise.all(item.types.map(async (type) => [type, (await (await item.getType(type)).bytes()).toBase64()])))))
+    `)) as [type: string, bytes: string][][];
+    return items.map((item) => {
+      const blobs = new Map(item.map(([type, bytes]) => [type, new Blob([Buffer.from(bytes, 'base64')], { type })]));
+      return {
+        types: [...blobs.keys()],
+        async getType(type) {
+          const blob = blobs.get(type);
+          if (!blob) throw new Error(`The clipboard holds no ${type}.`);
+          return blob;
+        },
+      };
+    });
+  },
+} satisfies Pick<Electron.Clipboard, 'writeText' | 'readText'> & { read(): Promise<Item[]> };
+
+/** Only check runs read: a person's clipboard would need their consent at every turn. */
+async function read(code: string): Promise<unknown> {
+  if (!isHeadless()) throw new Error('The clipboard of a person at work is not read.');
+  const browser = await engine.browser();
+  const setRead = (setting: 'granted' | 'denied') =>
+    browser.send('Browser.setPermission', { permission: { name: 'clipboard-read' }, setting });
+  await setRead('granted');
+  try {
+    return await inPage(code);
+  } finally {
+    await setRead('denied');
+  }
+}
+
+async function inPage(code: string): Promise<unknown> {
+  const windows = BrowserWindow.getAllWindows();
+  const focused = windows.find((window) => window.isFocused());
+  const window = focused ?? windows[0];
+  if (!window) throw new Error('The clipboard needs an open window.');
+  const { page } = window.webContents;
+  if (focused) return page.evaluate(code);
+  await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  return page.evaluate(code);
+}

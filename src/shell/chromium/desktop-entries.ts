@@ -1,0 +1,66 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { App } from 'electron';
+import { program } from './paths.ts';
+import { isHeadless } from './testing.ts';
+
+/** The entry of the installed package, by which the desktop knows the program. */
+const ENTRY = 'veltrane-mail.desktop';
+
+/** What a headless run was asked for: nothing of it reaches the person's desktop. */
+const memory = { openAtLogin: false, schemes: new Set<string>() };
+
+/** What `app` offers of starting at login and of being the program for a kind of link. */
+export const desktopEntries = {
+  setLoginItemSettings({ openAtLogin = false, args = [] }) {
+    if (isHeadless()) {
+      memory.openAtLogin = openAtLogin;
+      return;
+    }
+    const file = loginFile();
+    if (!openAtLogin) return rmSync(file, { force: true });
+    mkdirSync(join(file, '..'), { recursive: true });
+    writeFileSync(file, loginEntry([process.execPath, ...process.execArgv, ...startedScript(), ...args]));
+  },
+  getLoginItemSettings: () => ({ openAtLogin: isHeadless() ? memory.openAtLogin : existsSync(loginFile()) }),
+  setAsDefaultProtocolClient(scheme: string): boolean {
+    if (isHeadless()) {
+      memory.schemes.add(scheme);
+      return true;
+    }
+    if (!isInstalled()) return false;
+    if (desktopEntries.isDefaultProtocolClient(scheme)) return true;
+    return spawnSync('xdg-mime', ['default', ENTRY, `x-scheme-handler/${scheme}`]).status === 0;
+  },
+  isDefaultProtocolClient(scheme: string): boolean {
+    if (isHeadless()) return memory.schemes.has(scheme);
+    const answer = spawnSync('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], { encoding: 'utf8' });
+    return answer.stdout?.trim() === ENTRY;
+  },
+} satisfies Pick<App, 'setLoginItemSettings' | 'setAsDefaultProtocolClient' | 'isDefaultProtocolClient'> & {
+  getLoginItemSettings(): Pick<Electron.LoginItemSettings, 'openAtLogin'>;
+};
+
+const loginFile = (): string => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', ENTRY);
+
+const startedScript = (): string[] => (process.argv[1] ? [resolve(process.argv[1])] : []);
+
+export const loginEntry = (command: string[]): string =>
+  ['[Desktop Entry]', 'Type=Application', `Name=${program.name}`, `Exec=${command.map(quote).join(' ')}`, ''].join(
+    '\n',
+  );
+
+/** Quoted once for the command line and once more for the file, which reads backslashes itself. */
+const quote = (argument: string): string =>
+  `"${argument
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')}"`;
+
+function isInstalled(): boolean {
+  const own = process.env.XDG_DATA_HOME || join(homedir(), '.local/share');
+  const shared = (process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':');
+  return [own, ...shared].some((folder) => existsSync(join(folder, 'applications', ENTRY)));
+}

@@ -1,0 +1,107 @@
+import { execFile, spawnSync } from 'node:child_process';
+import type { Dialog, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { isHeadless, record, takeDialogAnswer } from './testing.ts';
+
+export interface FileQuestion {
+  save: boolean;
+  folder: boolean;
+  several: boolean;
+  title: string | undefined;
+  start: string | undefined;
+  filters: { name: string; extensions: string[] }[];
+}
+
+/** The desktops' own programs for asking a person for files, in the order in which they are tried. */
+const ASKERS = [
+  { program: 'zenity', write: zenityArguments },
+  { program: 'kdialog', write: kdialogArguments },
+];
+
+export const dialog = {
+  async showOpenDialog(...given: [unknown, OpenDialogOptions] | [OpenDialogOptions]) {
+    const options = given.length === 2 ? given[1] : given[0];
+    const properties = options.properties ?? [];
+    const filePaths = await ask(options, {
+      save: false,
+      folder: properties.includes('openDirectory'),
+      several: properties.includes('multiSelections'),
+    });
+    return { canceled: filePaths.length === 0, filePaths };
+  },
+  async showSaveDialog(...given: [unknown, SaveDialogOptions] | [SaveDialogOptions]) {
+    const options = given.length === 2 ? given[1] : given[0];
+    const [filePath = ''] = await ask(options, { save: true, folder: false, several: false });
+    return { canceled: filePath === '', filePath };
+  },
+  /** Waits until the person has read it: what follows is often the end of the program. */
+  showErrorBox(title: string, content: string) {
+    console.error(`${title}\n${content}`);
+    if (isHeadless()) return record({ kind: 'error', title, content });
+    const shown = spawnSync('zenity', ['--error', '--no-markup', '--title', title, '--text', content]);
+    if (shown.error) spawnSync('kdialog', ['--title', title, '--error', content]);
+  },
+} satisfies Pick<Dialog, 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'>;
+
+async function ask(
+  options: OpenDialogOptions | SaveDialogOptions,
+  wanted: Pick<FileQuestion, 'save' | 'folder' | 'several'>,
+): Promise<string[]> {
+  if (isHeadless()) {
+    record({ ...options, kind: 'dialog', save: wanted.save });
+    const answer = takeDialogAnswer();
+    if (answer === 'cancel') return [];
+    return 'filePaths' in answer ? answer.filePaths : [answer.filePath];
+  }
+  const question: FileQuestion = {
+    ...wanted,
+    title: options.title,
+    start: options.defaultPath,
+    filters: options.filters ?? [],
+  };
+  for (const { program, write } of ASKERS) {
+    const answer = await run(program, write(question));
+    if (answer) return answer;
+  }
+  console.error('Files cannot be chosen: install the package "zenity" or "kdialog".');
+  return [];
+}
+
+export function zenityArguments({ save, folder, several, title, start, filters }: FileQuestion): string[] {
+  return [
+    '--file-selection',
+    '--separator=\n',
+    ...(save ? ['--save', '--confirm-overwrite'] : []),
+    ...(folder ? ['--directory'] : []),
+    ...(several ? ['--multiple'] : []),
+    ...(title ? [`--title=${title}`] : []),
+    ...(start ? [`--filename=${start}`] : []),
+    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(pattern).join(' ')}`),
+  ];
+}
+
+export function kdialogArguments({ save, folder, several, title, start, filters }: FileQuestion): string[] {
+  const kind = save ? '--getsavefilename' : folder ? '--getexistingdirectory' : '--getopenfilename';
+  const shown = filters.map(({ name, extensions }) => `${name} (${extensions.map(pattern).join(' ')})`);
+  return [
+    ...(title ? ['--title', title] : []),
+    ...(several ? ['--multiple', '--separate-output'] : []),
+    ...[kind, start ?? '.'],
+    ...(folder || shown.length === 0 ? [] : [shown.join('\n')]),
+  ];
+}
+
+/** Either letter case: cameras and old programs write their endings in capitals. */
+const pattern = (extension: string): string =>
+  extension === '*'
+    ? '*'
+    : `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+
+/** The chosen paths, none when the person cancelled, and undefined when the program is not installed. */
+function run(program: string, args: string[]): Promise<string[] | undefined> {
+  return new Promise((resolve) => {
+    execFile(program, args, (error, output) => {
+      if (error?.code === 'ENOENT') resolve(undefined);
+      else resolve(error ? [] : output.split('\n').filter(Boolean));
+    });
+  });
+}

@@ -1,0 +1,92 @@
+import { EventEmitter } from 'node:events';
+import type * as Electron from 'electron';
+import { type Bus, openBus, withPatience } from './bus.ts';
+import { beforeReady } from './hooks.ts';
+import { program } from './paths.ts';
+import { isHeadless, record } from './testing.ts';
+
+const SERVICE = {
+  name: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+};
+const URGENCY = { low: 0, normal: 1, critical: 2 };
+
+let service: { bus: Bus; readsMarkup: boolean } | undefined;
+const shown = new Map<unknown, Notification>();
+
+beforeReady.push(() => withPatience(findService()));
+
+async function findService(): Promise<void> {
+  const bus = await openBus('session');
+  if (!bus) return;
+  await bus.hear(SERVICE.interface, 'ActionInvoked', (id) => shown.get(id)?.emit('click', {}));
+  await bus.hear(SERVICE.interface, 'NotificationClosed', (id) => {
+    const notification = shown.get(id);
+    shown.delete(id);
+    notification?.emit('close', {});
+  });
+  const [abilities] = await bus.call(SERVICE, 'GetCapabilities');
+  service = { bus, readsMarkup: Array.isArray(abilities) && abilities.includes('body-markup') };
+}
+
+export class Notification
+  extends EventEmitter
+  implements Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'urgency' | 'show' | 'close'>
+{
+  title: string;
+  body: string;
+  silent: boolean;
+  urgency: 'normal' | 'critical' | 'low';
+  /** The number the desktop gave it; it arrives after `show` has returned. */
+  #id: Promise<unknown> | undefined;
+
+  constructor({
+    title = '',
+    body = '',
+    silent = false,
+    urgency = 'normal',
+  }: Electron.NotificationConstructorOptions = {}) {
+    super();
+    this.title = title;
+    this.body = body;
+    this.silent = silent;
+    this.urgency = urgency;
+  }
+
+  static isSupported(): boolean {
+    return isHeadless() || service !== undefined;
+  }
+
+  show(): void {
+    const { title, body, silent, urgency } = this;
+    if (isHeadless()) record({ kind: 'notification', title, body, silent, urgency });
+    else if (service)
+      this.#id = this.#send(service).catch((error: Error) => void this.emit('failed', {}, error.message));
+  }
+
+  close(): void {
+    void this.#id
+      ?.then((id) => service?.bus.call(SERVICE, 'CloseNotification', 'u', id))
+      .catch(() => {
+        // The person was quicker.
+      });
+  }
+
+  async #send({ bus, readsMarkup }: NonNullable<typeof service>): Promise<unknown> {
+    const { Variant } = bus.library;
+    const hints = {
+      urgency: new Variant('y', URGENCY[this.urgency]),
+      'suppress-sound': new Variant('b', this.silent),
+      'desktop-entry': new Variant('s', 'veltrane-mail'),
+    };
+    const body = readsMarkup ? escapeMarkup(this.body) : this.body;
+    const content = [program.name, 0, 'veltrane-mail', this.title, body, ['default', 'Open'], hints, -1];
+    const [id] = await bus.call(SERVICE, 'Notify', 'susssasa{sv}i', ...content);
+    shown.set(id, this);
+    return id;
+  }
+}
+
+const escapeMarkup = (text: string): string =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
