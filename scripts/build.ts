@@ -1,0 +1,63 @@
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { build } from 'esbuild';
+import { joinPage } from './page.ts';
+
+// Builds what cannot run as it stands: the pages and the bridge. With --electron also the main process, since Electron
+// reads no TypeScript.
+
+const ROOT = resolve(import.meta.dirname, '..');
+const SOURCES = join(ROOT, 'src');
+const PAGES = join(SOURCES, 'renderer');
+
+/** What checks of the running program call and set on the mail page. */
+const PROMISED: string[] = [];
+
+async function buildPages(folder: string): Promise<void> {
+  await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED });
+  await build({
+    entryPoints: [join(PAGES, 'styles/app.css')],
+    outfile: join(folder, 'app.css'),
+    bundle: true,
+    logLevel: 'warning',
+  });
+  cpSync(join(PAGES, 'index.html'), join(folder, 'index.html'));
+  cpSync(join(SOURCES, 'assets/app-256.png'), join(folder, 'mark.png'));
+}
+
+/** One file that requires nothing but 'electron': a sandboxed script can load no modules. */
+const buildBridge = (outfile: string) =>
+  build({
+    entryPoints: [join(SOURCES, 'main/bridge.ts')],
+    outfile,
+    bundle: true,
+    format: 'cjs',
+    target: 'chrome140',
+    external: ['electron'],
+  });
+
+async function buildMain(folder: string): Promise<void> {
+  const read = (file: string) => JSON.parse(readFileSync(join(ROOT, file), 'utf8'));
+  const { name, productName, version, dependencies } = read('package.json');
+  await build({
+    entryPoints: [join(SOURCES, 'main/entry.ts')],
+    outfile: join(folder, 'main/entry.js'),
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node24',
+    // The library's sources go in. Packages stay where they are installed: some bring compiled parts.
+    external: Object.keys({ ...dependencies, ...read('packages/desktop-core/package.json').dependencies }),
+  });
+  cpSync(join(SOURCES, 'assets'), join(folder, 'assets'), { recursive: true });
+  const googleClient = join(SOURCES, 'main/google-client.json');
+  if (existsSync(googleClient)) cpSync(googleClient, join(folder, 'main/google-client.json'));
+  const manifest = { name, productName, version, type: 'module', main: 'main/entry.js' };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest));
+}
+
+const electron = process.argv.includes('--electron');
+const target = join(ROOT, electron ? 'build/electron' : 'build');
+await buildPages(join(target, 'renderer'));
+await buildBridge(join(target, 'main/bridge.cjs'));
+if (electron) await buildMain(target);

@@ -1,0 +1,246 @@
+import { randomUUID } from 'node:crypto';
+import { type OutboxInvite, Store } from '@veltrane/desktop-core';
+import { app, type BrowserWindow } from '../shell/index.ts';
+import { servePages } from '../shell/pages.ts';
+import { ACCOUNT_SERVICE } from './config.ts';
+import { initCrashReporter, watchFaults } from './faults.ts';
+import { built, frame } from './frame.ts';
+import { actOnArguments, claimAttachScheme, claimMailto } from './intents.ts';
+import { registerIpc } from './ipc/index.ts';
+import { messageOf, tagged } from './log.ts';
+import { openMainWindow, showWindow } from './main-window.ts';
+import { notifySettings, quietWindow, reminderLead } from './notify-settings.ts';
+import { openExternally } from './open-externally.ts';
+import { intentFromArgv, setJumpList, syncOnWake } from './os.ts';
+import { outboxTick } from './outbox-tick.ts';
+import { dataFolder, PAGES, storePath } from './places.ts';
+import { poll, restartPoll } from './poll.ts';
+import { broadcast, send } from './push.ts';
+import { quit } from './quit.ts';
+import { services } from './services.ts';
+import { closeToTray } from './tray.ts';
+import { CSP, hardenApp } from './window.ts';
+
+const FIRST_OUTBOX_TICK_MS = 4000;
+const OUTBOX_TICK_MS = 20_000;
+const FIRST_FETCH_MS = 8000;
+const ATTACHMENT_CHECK_MS = 15_000;
+const REMINDER_MS = 30_000;
+/** The page can say first what is about to happen. */
+const WAITING_UPDATE_MS = 3000;
+/** Windows remembers an icon only once it has been drawn. */
+const TRAY_PROMOTION_MS = 5000;
+
+/**
+ * Starts the program once the shell is ready. The order matters: each step uses what stands above it. It runs to its
+ * end without waiting, and nothing in it touches the network; whatever throws here ends the start.
+ */
+export function boot(): void {
+  hardenApp();
+  servePages(PAGES, CSP);
+  initCrashReporter();
+  watchFaults();
+
+  frame.store = new Store(storePath(), { accountServices: [ACCOUNT_SERVICE] });
+  startMail(frame.store);
+  startReminders(frame.store);
+  startUpdates();
+  startHello();
+  startKeepers(frame.store);
+  startSubscriptions(frame.store);
+  registerIpc();
+
+  const startHidden = intentFromArgv(process.argv) === 'hidden';
+  const window = openMainWindow({ stateDir: dataFolder(), startHidden });
+  wireMainWindow(window);
+  startNotifier();
+  services.installMenu({
+    ...menuActions,
+    settings() {
+      showWindow();
+      send('vtr:menu-settings', null);
+    },
+    command(name) {
+      showWindow();
+      send('vtr:menu-command', name);
+    },
+  });
+  claimMailto();
+  claimAttachScheme();
+  actOnArguments(process.argv, { firstRun: true });
+
+  setJumpList();
+  syncOnWake(poll, { log: tagged('power') });
+  startTray(window);
+}
+
+const menuActions = {
+  compose() {
+    showWindow();
+    send('vtr:menu-compose', null);
+  },
+  sync() {
+    poll();
+    showWindow();
+  },
+  quit,
+};
+
+const preference = (name: string): string | null => frame.mailbox?.pref(name) ?? null;
+
+function startMail(store: Store): void {
+  const mailbox = services.mailbox({
+    store,
+    log: tagged('sync'),
+    onAbandoned: (invite) => invite && frame.calendar?.forgetInvited(Number(invite.eventId), invite.undo ?? {}),
+    onResent: (invite) => invite && frame.calendar?.reassertInvited(Number(invite.eventId), reasserted(invite)),
+  });
+  frame.mailbox = mailbox;
+  setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);
+  frame.outboxTimer = setInterval(outboxTick, OUTBOX_TICK_MS);
+  setTimeout(poll, FIRST_FETCH_MS);
+  restartPoll();
+  setTimeout(() => mailbox.checkAttachmentsSoon(), ATTACHMENT_CHECK_MS).unref();
+}
+
+const reasserted = ({ sequence, when, rescheduled, undo }: OutboxInvite) => ({
+  sequence,
+  when,
+  rescheduled,
+  answers: undo?.answers ?? [],
+});
+
+function startReminders(store: Store): void {
+  const log = tagged('reminders');
+  const reminders = services.reminders({
+    store,
+    log,
+    leadMinutes: () => reminderLead(preference),
+    announce: (meeting) => frame.notifier?.meeting(meeting),
+  });
+  frame.reminders = reminders;
+  frame.remindTimer = setInterval(() => {
+    try {
+      reminders.tick();
+    } catch (failure) {
+      log(messageOf(failure));
+    }
+  }, REMINDER_MS);
+  frame.remindTimer.unref();
+}
+
+function startUpdates(): void {
+  const moments = services.updateMoments();
+  const updater = services.updater({
+    currentVersion: app.getVersion(),
+    log: tagged('updater'),
+    onFound(version) {
+      send('vtr:update-ready', version);
+      moments.fetchQuietly();
+    },
+  });
+  frame.updater = updater;
+  frame.updateMoments = moments;
+  updater.start();
+  // Before the sweep, which spares only the folder of the update that is about to go in.
+  frame.waitingAtStart = moments.waitingAtStart();
+  updater.sweep({ keep: frame.waitingAtStart?.folder ?? null });
+  frame.printPreviews = services.printPreviews();
+  frame.printPreviews.sweep();
+}
+
+function startHello(): void {
+  frame.hello = services.hello({
+    dir: dataFolder(),
+    version: app.getVersion(),
+    isOff() {
+      try {
+        return preference('hello_off') === 'on';
+      } catch {
+        return false;
+      }
+    },
+    log: tagged('hello'),
+  });
+  frame.hello.start();
+}
+
+function startKeepers(store: Store): void {
+  frame.calendar = services.calendar({ store, log: tagged('calendar') });
+  frame.contacts = services.contacts({ store, log: tagged('contacts') });
+  frame.drafts = services.drafts({
+    store,
+    sessionId: randomUUID(),
+    log: tagged('drafts'),
+    notify: (trouble) => broadcast('vtr:draft-trouble', trouble),
+  });
+}
+
+/** The one service without which the program still starts. */
+function startSubscriptions(store: Store): void {
+  const log = tagged('feeds');
+  try {
+    const subscriptions = services.subscriptions({
+      store,
+      log,
+      onChanged: (change) => send('vtr:calendar-changed', change),
+    });
+    subscriptions.start();
+    frame.subscriptions = subscriptions;
+    if (!subscriptions.available) log('calendar subscriptions off:', subscriptions.unavailableReason);
+  } catch (failure) {
+    log('could not start calendar subscriptions:', messageOf(failure));
+  }
+}
+
+function wireMainWindow(window: BrowserWindow): void {
+  if (frame.waitingAtStart) {
+    window.webContents.once('did-finish-load', () =>
+      setTimeout(() => frame.updateMoments?.putInWaiting(), WAITING_UPDATE_MS).unref(),
+    );
+  }
+  services.installContextMenu(window, {
+    hint: () => frame.lastContextHint,
+    send: (action, hint) => send('vtr:context-action', { action, hint }),
+    openExternal: openExternally,
+  });
+  // The draft being typed is on disk whenever the person turns away from the window.
+  const writeDraft = (): void => built('drafts').flush();
+  window.on('blur', writeDraft);
+  window.on('hide', writeDraft);
+  window.on('minimize', writeDraft);
+  window.webContents.on('render-process-gone', (_event, { reason }) => {
+    built('drafts').pageGone();
+    tagged('drafts')('the page went away holding a composer:', reason);
+  });
+}
+
+function startNotifier(): void {
+  frame.notifier = services.notifier({
+    quietHours: () => quietWindow(preference),
+    settings: () => notifySettings(preference),
+    onClick(accountId) {
+      showWindow();
+      send('vtr:show-court', { accountId });
+    },
+    onMeetingClick(meeting) {
+      showWindow();
+      send('vtr:show-meeting', meeting);
+    },
+    log: tagged('notify'),
+  });
+}
+
+function startTray(window: BrowserWindow): void {
+  const tray = services.tray({ show: showWindow, ...menuActions });
+  frame.tray = tray;
+  closeToTray(window, tray, frame.state);
+  if (!tray.hasIcon()) return;
+  const log = tagged('tray');
+  setTimeout(() => {
+    services
+      .promoteTrayIcon(process.execPath)
+      .then(log)
+      .catch((failure) => log(messageOf(failure)));
+  }, TRAY_PROMOTION_MS).unref();
+}

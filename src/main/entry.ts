@@ -1,0 +1,4 @@
+import './name.ts';
+import { launch } from './launch.ts';
+
+launch();

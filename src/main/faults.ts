@@ -1,0 +1,46 @@
+import { appendFileSync, rmSync } from 'node:fs';
+import { CrashReporter } from '@veltrane/desktop-core';
+import { app, dialog } from '../shell/index.ts';
+import { frame } from './frame.ts';
+import { messageOf } from './log.ts';
+import { crashLogPath } from './places.ts';
+
+/** Reports stay on this computer, one JSON object a line, until the person deletes them. There is no sender. */
+export function initCrashReporter(file = crashLogPath()): CrashReporter {
+  frame.reporter = new CrashReporter({
+    appName: 'VeltraneEmail',
+    appVersion: app.getVersion(),
+    writer: (report) => appendFileSync(file, `${JSON.stringify(report)}\n`),
+    // A file that another program has locked must fail here: the page then says that the reports are still there.
+    clear: () => rmSync(file, { force: true }),
+  });
+  return frame.reporter;
+}
+
+/** Printed as well as recorded: a failure that nobody waits for would otherwise be silent. */
+export function watchFaults(): void {
+  process.on('uncaughtException', (failure) => {
+    console.error('[main] uncaught failure:', failure);
+    frame.reporter?.record(failure, { where: 'main', fatal: true });
+    app.exit(1);
+  });
+  process.on('unhandledRejection', (failure) => {
+    console.error('[main] unhandled rejection:', failure instanceof Error ? failure.stack : failure);
+    frame.reporter?.record(failure, { where: 'main' });
+  });
+}
+
+/** Says why the program cannot start and ends it. The box is the system's: perhaps no window can be built. */
+export function bootFailed(failure: unknown): void {
+  frame.reporter?.record(failure, { where: 'boot', fatal: true });
+  console.error('[main] boot failed:', failure instanceof Error ? failure.stack : failure);
+  try {
+    dialog.showErrorBox(
+      'Mail could not start',
+      `${messageOf(failure)}\n\nNothing has been lost — your mail is on the server. Please send this message to support.`,
+    );
+  } catch {
+    // Said on the error stream already.
+  }
+  app.exit(1);
+}

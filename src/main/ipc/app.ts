@@ -1,0 +1,27 @@
+import { app, clipboard } from '../../shell/index.ts';
+import { built } from '../frame.ts';
+import { openExternally } from '../open-externally.ts';
+import { storePath } from '../places.ts';
+import { autoOn } from '../updates.ts';
+import type { HandlersOf } from './handlers.ts';
+import type { AppOperations } from './operations/app.ts';
+
+export const appHandlers: HandlersOf<AppOperations> = {
+  about: () => ({
+    name: app.getName(),
+    version: app.getVersion(),
+    shellVersion: process.versions.electron ?? '',
+    engineVersion: process.versions.chrome ?? '',
+    runtimeVersion: process.versions.node,
+    platform: `${process.platform}-${process.arch}`,
+    storePath: storePath(),
+    update: { ...built('updater').status(), justUpdated: process.argv.includes('--updated'), auto: autoOn() },
+  }),
+  pendingReports: () => built('reporter').pending(),
+  discardReports: () => built('reporter').discardAll(),
+  openLink: (address) => ({ opened: openExternally(address) }),
+  async copyText(text) {
+    await clipboard.writeText(text);
+    return { copied: true };
+  },
+};

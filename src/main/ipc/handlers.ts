@@ -1,0 +1,32 @@
+import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
+import type { ReplyEnvelope } from './operations/index.ts';
+
+/** One handler for each operation of a family. It gets the arguments as their shapes made them, then the asking page. */
+export type HandlersOf<Family> = {
+  [Name in keyof Family]: Family[Name] extends (...given: infer Given) => infer Answer
+    ? (...given: [...Required<Given>, asker: WebContents]) => Answer | Promise<Answer>
+    : never;
+};
+
+type Handler = (event: IpcMainInvokeEvent, ...sent: unknown[]) => unknown;
+
+/** Answers every failure in the envelope. Nothing else of an error crosses: no stack, no cause, no other property. */
+export const safely =
+  (handler: Handler) =>
+  async (event: IpcMainInvokeEvent, ...sent: unknown[]): Promise<ReplyEnvelope<unknown>> => {
+    try {
+      return { ok: true, data: await handler(event, ...sent) };
+    } catch (failure) {
+      return refused(failure);
+    }
+  };
+
+function refused(failure: unknown): ReplyEnvelope<never> {
+  const { code, message, detail }: { code?: unknown; message?: unknown; detail?: unknown } = Object(failure);
+  return {
+    ok: false,
+    code: code ? String(code) : 'ERROR',
+    message: message ? String(message) : 'Something went wrong.',
+    ...(detail === undefined || detail === null ? {} : { detail }),
+  };
+}

@@ -1,0 +1,50 @@
+import { type AppOperations, appOperations } from './app.ts';
+import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
+import type { Subscriptions } from './pushes.ts';
+
+// What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
+// folder, and pages take their types from it: nothing here may need Node.
+//
+// A new operation is three lines: its signature and its shapes in the file of its family here, its handler in the file
+// of the same name one folder up.
+
+export interface Operations extends AppOperations, MailboxOperations {}
+
+export const operations = { ...appOperations, ...mailboxOperations };
+
+export type OperationName = keyof Operations;
+
+/** These answer without the envelope: a plain fact, or an answer that says by itself how it went. */
+export const BARE_ANSWERS = ['about', 'pendingReports', 'discardReports'] as const satisfies OperationName[];
+
+/** Every other answer. A refusal brings one sentence for a person and never a stack. */
+export type ReplyEnvelope<Data> =
+  { ok: true; data: Data } | { ok: false; code: string; message: string; detail?: unknown };
+
+/** Operations whose channel does not follow from their name. */
+const OWN_CHANNELS: Partial<Record<string, string>> = {};
+
+/** `addMailbox` travels on `vtr:add-mailbox`. */
+export const channelOf = (name: string): string =>
+  `vtr:${OWN_CHANNELS[name] ?? name.replace(/[A-Z]/g, (capital) => `-${capital.toLowerCase()}`)}`;
+
+/** What is under the pointer when the right button goes down. Never a label: the menu writes its own words. */
+export interface ContextHint {
+  kind: string;
+  index?: number | null;
+  folder?: string | null;
+  folderKind?: 'trash' | 'junk' | null;
+  inBin?: boolean;
+  url?: string | null;
+  id?: string | null;
+  rich?: boolean;
+}
+
+type Asked<Operation, Name> = Operation extends (...given: infer Given) => infer Answer
+  ? (...given: Given) => Promise<Name extends (typeof BARE_ANSWERS)[number] ? Answer : ReplyEnvelope<Answer>>
+  : never;
+
+/** The one object through which a page reaches anything outside itself. */
+export type Vtr = { [Name in OperationName]: Asked<Operations[Name], Name> } & Subscriptions & {
+    contextHint(hint: Partial<ContextHint>): void;
+  };

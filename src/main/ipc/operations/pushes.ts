@@ -1,0 +1,49 @@
+/** One-way messages from the main process to its pages, each with its payload. */
+export interface Pushes {
+  'vtr:update-ready': string;
+  'vtr:update-note': { version: string; going: boolean; why?: string };
+  'vtr:printed': string;
+  'vtr:menu-compose': MailtoPrefill | null;
+  'vtr:menu-settings': null;
+  'vtr:menu-command': string;
+  'vtr:context-action': { action: string; hint: object };
+  'vtr:show-court': { accountId: number };
+  'vtr:show-meeting': { eventId: number; startsAt: number; endsAt: number };
+  'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number };
+  'vtr:mail-arrived': { accountId: number; fetched: number };
+  'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
+  'vtr:draft-trouble': { saving: false; message: string };
+  'vtr:attached': { kind: string };
+  'vtr:attach-failed': { reason: string };
+}
+
+/** What an email link asks for. It only ever fills a composer: a link can come from any page and sends nothing. */
+export interface MailtoPrefill {
+  to: string[];
+  cc: string[];
+  bcc: string[];
+  subject: string;
+  body: string;
+}
+
+export type AttachResult = { ok: true; kind: string } | { ok: false; reason: string };
+
+/** Each call adds a listener of its own and answers the function that removes exactly that one. */
+type Subscribe<Payload> = (callback: (payload: Payload) => void) => () => void;
+
+export interface Subscriptions {
+  onUpdateReady: Subscribe<string>;
+  onUpdateNote: Subscribe<{ version: string; going: boolean; why: string }>;
+  onPrinted: Subscribe<string>;
+  onMenuCompose: Subscribe<MailtoPrefill | null>;
+  onMenuSettings: Subscribe<void>;
+  onMenuCommand: Subscribe<string>;
+  onContextAction: Subscribe<Partial<Pushes['vtr:context-action']>>;
+  onShowCourt: Subscribe<Pushes['vtr:show-court']>;
+  onShowMeeting: Subscribe<Pushes['vtr:show-meeting']>;
+  onCalendarChanged: Subscribe<Pushes['vtr:calendar-changed']>;
+  onMailArrived: Subscribe<Pushes['vtr:mail-arrived']>;
+  onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
+  onDraftTrouble: Subscribe<Partial<Pushes['vtr:draft-trouble']>>;
+  onAttached: Subscribe<AttachResult>;
+}

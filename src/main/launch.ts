@@ -1,0 +1,39 @@
+import { app } from '../shell/index.ts';
+import { registerPages } from '../shell/pages.ts';
+import { boot } from './boot.ts';
+import { checkAsked, runCheck } from './checks.ts';
+import { bootFailed } from './faults.ts';
+import { actOnArguments, openUrl } from './intents.ts';
+import { showWindow } from './main-window.ts';
+import { leave } from './quit.ts';
+
+/** Picks the one thing this process is for. Nothing may wait before it returns: the shell may become ready meanwhile. */
+export function launch(): void {
+  // Ties the taskbar button and notifications to the program; the installer gives its shortcut the same id.
+  app.setAppUserModelId?.('com.veltrane.email');
+  registerPages();
+
+  const check = checkAsked();
+  if (check) {
+    runCheck(check);
+    return;
+  }
+  // Two processes writing one store would ruin it. The other copy is handed this one's command line.
+  if (!app.requestSingleInstanceLock()) {
+    app.quit();
+    return;
+  }
+
+  app.on('second-instance', (_event, argv) => {
+    showWindow();
+    actOnArguments(argv);
+  });
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    openUrl(url);
+  });
+  app.on('before-quit', leave);
+  // Without a listener the shell would quit here; the program goes on in the notification area.
+  app.on('window-all-closed', () => {});
+  app.whenReady().then(boot).catch(bootFailed);
+}

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { Store } from '@veltrane/desktop-core';
+import type { BrowserWindow } from '../shell/index.ts';
+import { frame } from './frame.ts';
+import { checkMinutes, poll } from './poll.ts';
+import type { Mailbox } from './services.ts';
+
+/** Conversations that wait on the person, by mailbox, beside a hundred in the Trash. */
+let waiting: Map<number, number>;
+let told: unknown[];
+let pace: string | null;
+let sync: Mailbox['sync'];
+
+beforeEach(() => {
+  waiting = new Map([
+    [1, 3],
+    [2, 5],
+  ]);
+  told = [];
+  pace = null;
+  frame.store = {
+    threadCounts: ({ accountId, skipFolders }: { accountId: number; skipFolders: string[] }) => ({
+      yours: (waiting.get(accountId) ?? 0) + (skipFolders.includes('Trash') ? 0 : 100),
+    }),
+    threads: () => [{ from: 'Ann <ann@b.c>', subject: 'Lunch?' }],
+  } as unknown as Store;
+  frame.mailbox = {
+    list: () => [
+      { id: 1, hasPassword: true },
+      { id: 2, hasPassword: false },
+    ],
+    triageSkips: () => ['Trash'],
+    pref: () => pace,
+    sync: (...asked) => sync(...asked),
+  } as Partial<Mailbox> as Mailbox;
+  frame.tray = { hasIcon: () => true, setWaiting: (count) => told.push(count), explainOnce() {}, destroy() {} };
+  frame.notifier = { arrived: (notice) => told.push(notice), meeting() {}, clear() {} };
+  const webContents = { send: (...push: unknown[]) => told.push(push) };
+  frame.mainWindow = { isDestroyed: () => false, webContents } as unknown as BrowserWindow;
+});
+
+/** What a fetch tells the tray, the page and the person when it brings these conversations. */
+async function toldAfter(added: number, fetched: number): Promise<unknown[]> {
+  sync = async (accountId) => {
+    await turn();
+    waiting.set(accountId, (waiting.get(accountId) ?? 0) + added);
+    return { fetched };
+  };
+  told = [];
+  poll();
+  await turn();
+  await turn();
+  return told;
+}
+
+test('a person hears of new mail only when more conversations wait on them', async () => {
+  const arrived = ['vtr:mail-arrived', { accountId: 1, fetched: 12 }];
+  const notice = { accountId: 1, subject: 'Lunch?' };
+  assert.deepEqual(await toldAfter(0, 0), [8], 'the mailbox that cannot be fetched still counts');
+  assert.deepEqual(await toldAfter(0, 12), [8, arrived]);
+  assert.deepEqual(await toldAfter(1, 12), [9, arrived, { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' }]);
+  assert.deepEqual(await toldAfter(3, 12), [12, arrived, { ...notice, count: 7, added: 3, from: null }]);
+});
+
+test('a fetch that fails is one line in the log', async (t) => {
+  const log = t.mock.method(console, 'log', () => {});
+  sync = async () => {
+    throw new Error('The server did not answer.');
+  };
+  poll();
+  await turn();
+  assert.deepEqual(
+    log.mock.calls.map((call) => call.arguments),
+    [['[sync]', 'The server did not answer.']],
+  );
+  assert.deepEqual(told, []);
+});
+
+test('mail is fetched every ten minutes unless another offered pace was chosen', () => {
+  const paces = [null, '', ' ', '7', 'often', '0', '30'].map((stored) => {
+    pace = stored;
+    return checkMinutes();
+  });
+  assert.deepEqual(paces, [10, 10, 10, 10, 10, 0, 30]);
+});

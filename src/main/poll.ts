@@ -1,0 +1,69 @@
+import type { Store } from '@veltrane/desktop-core';
+import { frame } from './frame.ts';
+import { messageOf, tagged } from './log.ts';
+import { setBadge } from './os.ts';
+import { send } from './push.ts';
+import type { Mailbox } from './services.ts';
+import { SITE_SHOTS } from './switches.ts';
+
+const log = tagged('sync');
+
+/** Minutes between fetches. 0 is "only when asked". */
+export const CHECK_CHOICES: readonly number[] = Object.freeze([2, 5, 10, 15, 30, 0]);
+const USUAL_MINUTES = 10;
+
+/** Never chosen means the usual pace and never 0: mail must not stop arriving because nothing was chosen. */
+export function checkMinutes(): number {
+  const stored = (frame.mailbox?.pref('sync_minutes') ?? '').trim();
+  const minutes = stored === '' ? USUAL_MINUTES : Number(stored);
+  return CHECK_CHOICES.includes(minutes) ? minutes : USUAL_MINUTES;
+}
+
+/** Counts the chosen pace anew from this moment. */
+export function restartPoll(): void {
+  if (frame.syncTimer) clearInterval(frame.syncTimer);
+  const minutes = checkMinutes();
+  frame.syncTimer = minutes === 0 ? null : setInterval(poll, minutes * 60_000);
+}
+
+/** Trash and Junk are left out, as in the page's own list: otherwise mail just deleted is announced as new. */
+const triage = (mailbox: Mailbox, accountId: number) => ({ accountId, skipFolders: mailbox.triageSkips(accountId) });
+
+/** Fetches every mailbox, all at the same time. Nobody waits for it and it never opens a dialog. */
+export function poll(): void {
+  const { mailbox, store } = frame;
+  if (!mailbox || !store || SITE_SHOTS) return;
+  for (const { id, hasPassword } of mailbox.list()) {
+    if (hasPassword) fetchOne(mailbox, store, id).catch((failure) => log(messageOf(failure)));
+  }
+}
+
+async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
+  // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
+  const before = store.threadCounts(triage(mailbox, accountId)).yours;
+  const { fetched = 0 } = await mailbox.sync(accountId, { deep: true });
+  const count = store.threadCounts(triage(mailbox, accountId)).yours;
+
+  const waiting = waitingEverywhere();
+  frame.tray?.setWaiting(waiting);
+  setBadge(frame.mainWindow, waiting);
+  if (fetched > 0) send('vtr:mail-arrived', { accountId, fetched });
+
+  const added = count - before;
+  if (added <= 0) return;
+  const [newest] = store.threads({ ...triage(mailbox, accountId), state: 'yours', limit: 1 });
+  frame.notifier?.arrived({
+    accountId,
+    count,
+    added,
+    from: added === 1 ? (newest?.from ?? null) : null,
+    subject: newest?.subject ?? null,
+  });
+}
+
+/** The conversations that wait on the person, in every mailbox: also in one whose password has stopped working. */
+export function waitingEverywhere(): number {
+  const { mailbox, store } = frame;
+  if (!mailbox || !store) return 0;
+  return mailbox.list().reduce((sum, { id }) => sum + store.threadCounts(triage(mailbox, id)).yours, 0);
+}

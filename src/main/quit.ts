@@ -1,0 +1,33 @@
+import { app } from '../shell/index.ts';
+import { frame } from './frame.ts';
+import { messageOf, tagged } from './log.ts';
+
+/** The person said goodbye: from now on closing a window closes it. */
+export function quit(): void {
+  frame.state.quitting = true;
+  app.quit();
+}
+
+/**
+ * The shell is about to quit. Safe to run again: a second pass finds nothing to write and nothing to close.
+ * The draft comes first, because a quit destroys the page without asking it for anything; the store comes last.
+ */
+export function leave(event: { preventDefault(): void }): void {
+  if (frame.updateMoments?.holdsQuit(event)) return;
+  frame.state.quitting = true;
+  try {
+    frame.drafts?.shutdown();
+  } catch (failure) {
+    tagged('drafts')(messageOf(failure));
+  }
+  frame.notifier?.clear();
+  frame.tray?.destroy();
+  frame.updater?.stop();
+  // A running installer lies in one of those folders; the next start removes it.
+  if (!frame.installerStarted) frame.updater?.sweep({ keep: null });
+  frame.printPreviews?.discardOpen();
+  frame.hello?.stop();
+  frame.subscriptions?.stop();
+  for (const timer of [frame.outboxTimer, frame.syncTimer, frame.remindTimer]) if (timer) clearInterval(timer);
+  frame.store?.close();
+}

@@ -1,0 +1,242 @@
+import type { OutboxInvite, Store } from '@veltrane/desktop-core';
+import type { BrowserWindow } from '../shell/index.ts';
+import type { UpdateStatus } from './ipc/operations/app.ts';
+import type { ContextHint } from './ipc/operations/index.ts';
+import type { Pushes } from './ipc/operations/pushes.ts';
+import type { QuietWindow } from './notify-settings.ts';
+import { readPreference, writePreference } from './preferences.ts';
+
+/**
+ * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame
+ * calls, and answer the truth about a program without them: no mailboxes, no tray icon, nothing to install. Whoever
+ * builds one puts it on its line; `frame` and the operations then see its own type.
+ */
+export const services = {
+  mailbox: ({ store }: MailboxOptions): Mailbox => ({
+    list: () => [],
+    pref: (name) => readPreference(store, name),
+    setPref: (name, value) => writePreference(store, name, value),
+    triageSkips: () => [],
+    sync: async () => ({}),
+    autoSend: async () => {},
+    flushOutbox: async () => {},
+    checkAttachmentsSoon() {},
+  }),
+  calendar: (_: StoreOptions): Calendar => ({ forgetInvited() {}, reassertInvited() {} }),
+  contacts: (_: StoreOptions): object => ({}),
+  drafts: (_: DraftsOptions): Drafts => ({ flush() {}, pageGone() {}, shutdown() {}, reap() {} }),
+  reminders: (_: RemindersOptions): Reminders => ({ tick() {} }),
+  subscriptions: (_: SubscriptionsOptions): Subscriptions => ({
+    available: false,
+    unavailableReason: 'this version has none',
+    start() {},
+    stop() {},
+  }),
+
+  updater: ({ currentVersion }: UpdaterOptions): Updater => ({
+    start() {},
+    stop() {},
+    sweep() {},
+    status: () => ({
+      currentVersion,
+      platform: null,
+      enabled: false,
+      at: null,
+      state: 'disabled',
+      detail: 'no release key pinned in this build',
+      found: null,
+    }),
+  }),
+  updateMoments: (): UpdateMoments => ({
+    fetchQuietly() {},
+    waitingAtStart: () => null,
+    putInWaiting() {},
+    holdsQuit: () => false,
+  }),
+  hello: (_: HelloOptions): Running => ({ start() {}, stop() {} }),
+
+  notifier: (_: NotifierOptions): Notifier => ({ arrived() {}, meeting() {}, clear() {} }),
+  tray: (_: TrayOptions): MailTray => ({ hasIcon: () => false, setWaiting() {}, explainOnce() {}, destroy() {} }),
+  promoteTrayIcon: async (_executable: string): Promise<string> => 'there is no icon',
+  installMenu(_: MenuOptions): void {},
+  installContextMenu(_window: BrowserWindow, _: ContextMenuOptions): void {},
+  printPreviews: (): PrintPreviews => ({ sweep() {}, discardOpen() {} }),
+};
+
+export type Service<Name extends keyof typeof services> = ReturnType<(typeof services)[Name]>;
+
+type Log = (...words: unknown[]) => void;
+
+interface StoreOptions {
+  store: Store;
+  log: Log;
+}
+
+interface Running {
+  /** Only arms timers. */
+  start(): void;
+  stop(): void;
+}
+
+interface MailboxOptions extends StoreOptions {
+  /** The outbox gave up on an invitation: its guests were never told. */
+  onAbandoned: (invite: OutboxInvite | null) => void;
+  /** An invitation that was given up goes out after all. */
+  onResent: (invite: OutboxInvite | null) => void;
+}
+
+export interface Mailbox {
+  list(): { id: number /** It can be fetched now. */; hasPassword: boolean }[];
+  pref(name: string): string | null;
+  setPref(name: string, value: string): void;
+  /** Folders that the courts leave out: Trash and Junk. */
+  triageSkips(accountId: number): string[];
+  /** Without `fetched` when that mailbox is already being fetched. */
+  sync(accountId: number, options: { deep: boolean }): Promise<{ fetched?: number }>;
+  autoSend(accountId: number): Promise<unknown>;
+  flushOutbox(accountId: number): Promise<unknown>;
+  checkAttachmentsSoon(): void;
+}
+
+export interface Calendar {
+  forgetInvited(eventId: number, undo: object): void;
+  reassertInvited(
+    eventId: number,
+    record: Pick<OutboxInvite, 'sequence' | 'when' | 'rescheduled'> & { answers: OutboxInvite['undo']['answers'] },
+  ): void;
+}
+
+interface DraftsOptions extends StoreOptions {
+  /** How drafts that a crashed run left behind are recognised. */
+  sessionId: string;
+  notify: (trouble: Pushes['vtr:draft-trouble']) => void;
+}
+
+export interface Drafts {
+  /** Writes the draft being typed durably, now. */
+  flush(): void;
+  /** The page that held the composer is gone: the next one is offered its draft. */
+  pageGone(): void;
+  shutdown(): void;
+  reap(mailbox: { accountId: number }): void;
+}
+
+export interface MeetingNotice {
+  eventId: number;
+  summary: string;
+  startsAt: number;
+  endsAt: number;
+  minutesAway: number;
+}
+
+interface RemindersOptions extends StoreOptions {
+  /** Minutes before a meeting. 0 or less, or no number: no reminders. */
+  leadMinutes: () => number;
+  announce: (meeting: MeetingNotice) => void;
+}
+
+export interface Reminders {
+  tick(): void;
+}
+
+interface SubscriptionsOptions extends StoreOptions {
+  onChanged: (change: Pushes['vtr:calendar-changed']) => void;
+}
+
+export interface Subscriptions extends Running {
+  available: boolean;
+  unavailableReason: string | null;
+}
+
+interface UpdaterOptions {
+  currentVersion: string;
+  log: Log;
+  onFound: (version: string) => void;
+}
+
+export interface Updater extends Running {
+  /** Removes the downloads of earlier runs, except the folder that is still wanted. */
+  sweep(options: { keep: string | null }): void;
+  status(): UpdateStatus;
+}
+
+export interface WaitingUpdate {
+  file: string;
+  folder: string;
+  version: string;
+}
+
+export interface UpdateMoments {
+  fetchQuietly(): void;
+  /** What an earlier run fetched, verified again. */
+  waitingAtStart(): WaitingUpdate | null;
+  putInWaiting(): void;
+  /** Starts a fetched installer as the program closes, at most once a run; true when it stopped this quit for that. */
+  holdsQuit(event: { preventDefault(): void }): boolean;
+}
+
+interface HelloOptions {
+  dir: string;
+  version: string;
+  isOff: () => boolean;
+  log: Log;
+}
+
+/** One mailbox after a fetch that gave the person more conversations to answer. */
+export interface MailNotice {
+  accountId: number;
+  count: number;
+  added: number;
+  from: string | null;
+  subject: string | null;
+}
+
+interface NotifierOptions {
+  quietHours: () => QuietWindow;
+  settings: () => { mail: boolean; sound: boolean; preview: boolean };
+  onClick: (accountId: number) => void;
+  onMeetingClick: (meeting: Pushes['vtr:show-meeting']) => void;
+  log: Log;
+}
+
+export interface Notifier {
+  arrived(notice: MailNotice): void;
+  meeting(notice: MeetingNotice): void;
+  clear(): void;
+}
+
+interface TrayOptions {
+  show: () => void;
+  compose: () => void;
+  sync: () => void;
+  quit: () => void;
+}
+
+export interface MailTray {
+  hasIcon(): boolean;
+  setWaiting(count: number): void;
+  /** Says once a run that the program goes on in the notification area. */
+  explainOnce(): void;
+  destroy(): void;
+}
+
+interface MenuOptions {
+  compose: () => void;
+  sync: () => void;
+  settings: () => void;
+  quit: () => void;
+  /** Every other item, by its command's name; "key:" before it when its key was pressed. */
+  command: (name: string) => void;
+}
+
+interface ContextMenuOptions {
+  hint: () => ContextHint;
+  send: (action: string, hint: object) => void;
+  openExternal: (address: string) => void;
+}
+
+interface PrintPreviews {
+  /** Removes what a crashed run left behind: it holds copies of messages. */
+  sweep(): void;
+  discardOpen(): void;
+}

@@ -1,0 +1,6 @@
+import type { Vtr } from '../main/ipc/operations/index.ts';
+
+declare global {
+  /** Put here by the bridge before any script of the page runs. */
+  const vtr: Vtr;
+}
