@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type FileQuestion, kdialogArguments, zenityArguments } from './dialog.ts';
+
+const question: FileQuestion = {
+  save: true,
+  folder: false,
+  several: false,
+  title: 'Save "$(all)"',
+  start: '/home/ada/Letter.eml',
+  filters: [
+    { name: 'Mail', extensions: ['eml'] },
+    { name: 'All files', extensions: ['*'] },
+  ],
+};
+
+test('each desktop program is asked for files in its own words', () => {
+  assert.deepEqual(zenityArguments(question), [
+    ...['--file-selection', '--separator=\n', '--save', '--confirm-overwrite', '--title=Save "$(all)"'],
+    ...['--filename=/home/ada/Letter.eml', '--file-filter=Mail | *.[eE][mM][lL]', '--file-filter=All files | *'],
+  ]);
+  assert.deepEqual(kdialogArguments(question), [
+    ...['--title', 'Save "$(all)"', '--getsavefilename', '/home/ada/Letter.eml'],
+    'Mail (*.[eE][mM][lL])\nAll files (*)',
+  ]);
+  assert.ok(zenityArguments({ ...question, save: false, folder: true }).includes('--directory'));
+  assert.ok(kdialogArguments({ ...question, save: false, several: true }).includes('--multiple'));
+});
