@@ -40,4 +40,5 @@ export { MAILBOX_TABLES } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';
 export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
 export * from './updates.ts';
+export { vcardText } from './vcard-lines.ts';
 export * from './zones.ts';

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import type { ContactField, PutContact } from './contacts.ts';
+import { Store } from './index.ts';
+
+let folder: string;
+let store: Store;
+let bookId: number;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'contacts-'));
+  store = new Store(join(folder, 'mail.db'));
+  bookId = store.contactBooks()[0]?.id ?? 0;
+});
+afterEach(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const email = (value: string): ContactField => ({ kind: 'email', label: null, value });
+const put = (fullName: string, more: Partial<PutContact> = {}) =>
+  store.putContact({ bookId, fullName, fields: [], ...more });
+const names = (order: string, term = '') =>
+  store.findContacts({ term, limit: 10, order }).map((person) => person.display_name);
+
+test('a person is found by name, company or address, whatever the capitals, and by plain text only', () => {
+  put('Jörg MÜLLER', { organisation: '100% Wool', fields: [email('jm@example.org')] });
+  put('Ann Bell', { fields: [email('Ann@Example.org')] });
+  for (const [term, count] of [
+    ['müller', 1],
+    ['wool', 1],
+    ['ann@e', 1],
+    ['example', 2],
+    ['%', 1],
+    ['_', 0],
+    ['', 2],
+  ] as const) {
+    assert.equal(store.findContacts({ term, limit: 10 }).length, count, term);
+    assert.equal(store.countContacts({ term }), count, term);
+  }
+  assert.equal(store.countContacts({ term: '', bookId: bookId + 1 }), 0);
+});
+
+test('each order is the one asked for', () => {
+  const ann = put('Ann Young', { organisation: 'Mill' });
+  put('Émile Abel', { firstName: 'Émile', lastName: 'Abel' });
+  put('Zoe Carter', { firstName: 'Zoe', lastName: 'Unmarried', organisation: 'Acme' });
+  put('Ann Young', { uid: store.getContact(ann)?.uid, organisation: 'Mill', note: 'changed' });
+  assert.deepEqual(names('name'), ['Ann Young', 'Émile Abel', 'Zoe Carter']);
+  assert.deepEqual(names('surname'), ['Émile Abel', 'Zoe Carter', 'Ann Young']);
+  assert.deepEqual(names('company'), ['Zoe Carter', 'Ann Young', 'Émile Abel']);
+  assert.deepEqual(names('changed'), ['Ann Young', 'Zoe Carter', 'Émile Abel']);
+  assert.deepEqual(names('; DROP TABLE contacts'), names('name'));
+});
+
+test('saving by uid replaces the person whole, and a nameless one is called by what is known', () => {
+  const id = put('Ann', { uid: 'a', note: 'old', fields: [email('one@example.org'), email('two@example.org')] });
+  assert.equal(put('', { uid: 'a', fields: [{ kind: 'tel', label: 'Work', value: '123' }] }), id);
+  const person = store.getContact(id);
+  assert.deepEqual([person?.display_name, person?.note], ['123', null]);
+  assert.deepEqual(person?.fields, [{ kind: 'tel', label: 'Work', value: '123' }]);
+});
+
+test('merging keeps the chosen name and brings everything else across', () => {
+  const kept = put('Annie', { fields: [email('ann@example.org')], note: 'met in May' });
+  const other = put('Ann Bell', {
+    organisation: 'Acme',
+    note: 'likes tea',
+    raw: 'BEGIN:VCARD\r\nEND:VCARD\r\n',
+    fields: [email('ANN@example.org'), { kind: 'tel', label: null, value: '123' }],
+  });
+  const third = put('A. Bell', { raw: 'BEGIN:VCARD\r\nX-A:1\r\nEND:VCARD\r\n', fields: [email('ann@example.org')] });
+  const friends = store.putContactGroup({ bookId, name: 'Friends', memberIds: [other] });
+  assert.deepEqual(store.duplicateContacts({}), [{ address: 'ann@example.org', ids: [kept, other, third] }]);
+
+  assert.deepEqual(store.mergeContacts(kept, [other, third, kept]), { merged: 2, added: 2, cardsLost: 1 });
+  const person = store.getContact(kept);
+  assert.deepEqual(
+    [person?.display_name, person?.organisation, person?.note, person?.fields.length],
+    ['Annie', 'Acme', 'met in May\n\nlikes tea', 2],
+  );
+  assert.deepEqual(store.groupsFor(kept), [{ id: friends, name: 'Friends' }]);
+  assert.deepEqual([store.getContact(other), store.duplicateContacts({})], [null, []]);
+  assert.throws(() => store.mergeContacts(other, [kept]), { code: 'NO_CONTACT' });
+  assert.ok(store.getContact(kept));
+});
+
+test('a group keeps its members through a rename, and its people outlive it', () => {
+  const ann = put('Ann');
+  const id = store.putContactGroup({ bookId, name: 'Old', memberIds: [ann, 999] });
+  const uid = store.contactGroups(bookId)[0]?.uid;
+  assert.equal(store.putContactGroup({ bookId, uid, name: 'New' }), id);
+  assert.deepEqual(store.contactGroups(bookId), [{ id, uid, name: 'New', members: 1 }]);
+  assert.equal(store.addToContactGroup(id, ann), false);
+  assert.equal(store.removeFromContactGroup(id, ann), true);
+  assert.equal(store.addToContactGroup(id, ann), true);
+  store.putContactGroup({ bookId, uid, name: 'New', memberIds: [] });
+  assert.deepEqual(store.groupMembers(id), []);
+  assert.equal(store.removeContactGroup(id), true);
+  assert.ok(store.getContact(ann));
+});
+
+test('a file imported again adds nobody, and an export read elsewhere gives the same people', () => {
+  const file = [
+    'BEGIN:VCARD\nVERSION:3.0\nUID:1\nN:Bell;Ann;;;\nFN:Ann Bell\nORG:Acme;Research\nBDAY:1980-02-29\nEND:VCARD\n',
+    'BEGIN:VCARD\nVERSION:2.1\nN:Young\nTEL;CELL:123\nEND:VCARD\n',
+  ].join('');
+  assert.deepEqual(store.importVcards(bookId, file), { found: 2, added: 2, updated: 0 });
+  assert.deepEqual(store.importVcards(bookId, file), { found: 2, added: 0, updated: 2 });
+  put('Typed; by hand', { fields: [{ kind: 'adr', label: 'Home', value: '1 High St, London' }] });
+
+  const exported = store.exportVcards(null);
+  const elsewhere = new Store(join(folder, 'other.db'));
+  try {
+    const book = elsewhere.contactBooks()[0]?.id ?? 0;
+    assert.deepEqual(elsewhere.importVcards(book, exported), { found: 3, added: 3, updated: 0 });
+    const plain = (from: Store) => from.findContacts({ term: '', limit: 10 }).map((p) => ({ ...p, raw_vcard: null }));
+    assert.deepEqual(plain(elsewhere), plain(store));
+    assert.equal(elsewhere.exportVcards(null), exported);
+  } finally {
+    elsewhere.close();
+  }
+});

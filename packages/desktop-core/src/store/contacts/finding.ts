@@ -1,0 +1,80 @@
+import type { Store } from '../index.ts';
+import { type ContactRow, readContacts } from './people.ts';
+
+interface Candidate {
+  id: number;
+  display_name: string;
+  first_name: string | null;
+  last_name: string | null;
+  organisation: string | null;
+  changed_at: number;
+}
+
+interface ContactAsk {
+  term: string;
+  bookId?: number | null;
+}
+
+/** Capitals do not count. Accents do, but sort beside their plain letter, which SQLite cannot do. */
+const names = new Intl.Collator(undefined, { sensitivity: 'accent' });
+
+export function findContacts(store: Store, a: ContactAsk & { limit: number; order?: string }): ContactRow[] {
+  const found = inOrder(matching(store, a), a.order ?? 'name').slice(0, Math.max(a.limit, 0));
+  return readContacts(
+    store,
+    found.map(({ id }) => id),
+  );
+}
+
+export function countContacts(store: Store, a: ContactAsk): number {
+  return matching(store, a).length;
+}
+
+/** Compared here and not in SQL, which knows the capitals of plain ASCII only: "müller" must find "MÜLLER". */
+function matching(store: Store, { term, bookId = null }: ContactAsk): Candidate[] {
+  const people = store
+    .sql(
+      `SELECT id, display_name, first_name, last_name, organisation, changed_at FROM contacts
+       WHERE book_id = coalesce(?, book_id)`,
+    )
+    .all(bookId) as Candidate[];
+  const wanted = term.trim().toLowerCase();
+  if (wanted === '') return people;
+  const holds = (text: string | null) => text?.toLowerCase().includes(wanted) ?? false;
+  const addresses = store.sql("SELECT contact_id, value FROM contact_fields WHERE kind = 'email'").all() as {
+    contact_id: number;
+    value: string;
+  }[];
+  const byAddress = new Set(addresses.filter(({ value }) => holds(value)).map((field) => field.contact_id));
+  return people.filter(
+    (person) =>
+      holds(person.display_name) ||
+      holds(`${person.first_name ?? ''} ${person.last_name ?? ''}`) ||
+      holds(person.organisation) ||
+      byAddress.has(person.id),
+  );
+}
+
+/** Equal ones by id, so that going back to an order gives exactly the earlier list. */
+function inOrder(people: Candidate[], order: string): Candidate[] {
+  if (order === 'changed') return people.sort((a, b) => b.changed_at - a.changed_at || a.id - b.id);
+  const keyOf = order === 'surname' ? surname : order === 'company' ? company : shownName;
+  return people
+    .map((person) => ({ person, key: keyOf(person) }))
+    .sort((a, b) => compareKeys(a.key, b.key) || a.person.id - b.person.id)
+    .map(({ person }) => person);
+}
+
+/** Whoever has none comes last. */
+function compareKeys(a: string | null, b: string | null): number {
+  return a && b ? names.compare(a, b) : Number(!a) - Number(!b);
+}
+
+const shownName = (person: Candidate) => person.display_name;
+const company = (person: Candidate) => person.organisation;
+
+/** Somebody renamed, or typed in as one name, sorts by the last word that is shown. */
+function surname({ display_name, last_name }: Candidate): string {
+  if (last_name && display_name.includes(last_name)) return last_name;
+  return display_name.split(' ').at(-1) ?? display_name;
+}
