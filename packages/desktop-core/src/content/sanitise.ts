@@ -1,3 +1,8 @@
+import { type DefaultTreeAdapterTypes, html as standard } from 'parse5';
+import { parseHtml } from './html-tree.ts';
+import { ALLOWED_TAGS, BLOCK_TAGS, DROPPED_WITH_TEXT, EMPTY_TAGS, REPLACED_BY_DIV } from './tags.ts';
+import { spelled, webAddress } from './web-address.ts';
+
 export type RichNode = string | { tag: string; attrs: Record<string, string | number>; children: RichNode[] };
 
 export interface SanitisedHtml {
@@ -7,6 +12,143 @@ export interface SanitisedHtml {
   inline: string[];
 }
 
+type Element = DefaultTreeAdapterTypes.Element;
+
+interface Found extends Omit<SanitisedHtml, 'inline'> {
+  inline: Set<string>;
+}
+
+/** One list of the parsed tree that is being copied, and where its copies go. */
+interface Walk {
+  from: DefaultTreeAdapterTypes.ChildNode[];
+  next: number;
+  to: RichNode[];
+  level: number;
+}
+
+/** The page builds its elements by recursion. Whatever is nested deeper moves up to the last level. */
+const MAX_LEVELS = 64;
+
+/** Cells that span more than this make a browser's table layout crawl. */
+const MAX_SPAN = 1000;
+
+/** Pixels. The page takes a picture's size as a hint and keeps it within the pane. */
+const MAX_PICTURE_SIDE = 10_000;
+
+/** A stranger's HTML as plain data: listed tags and attributes only, never markup. */
 export function sanitiseHtml(html: string): SanitisedHtml {
-  throw new Error('sanitiseHtml: not built yet');
+  try {
+    return copyAllowed(parseHtml(String(html ?? '')).childNodes);
+  } catch {
+    // The reader falls back to the plain text when a message has no nodes.
+    return { nodes: [], images: [], blocked: 1, inline: [] };
+  }
+}
+
+function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml {
+  const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set() };
+  const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1 }];
+  for (let walk = walks.at(-1); walk !== undefined; walk = walks.at(-1)) {
+    const node = walk.from[walk.next];
+    walk.next += 1;
+    if (node === undefined) walks.pop();
+    else if ('value' in node) addText(walk.to, node.value);
+    else if ('tagName' in node) {
+      const inside = copyElement(node, walk, found);
+      if (inside !== null) walks.push(inside);
+    }
+  }
+  return { ...found, inline: [...found.inline] };
+}
+
+/** Copies one element if it may pass, and answers where its content is to go; null when the content stays out. */
+function copyElement(element: Element, { to, level }: Walk, found: Found): Walk | null {
+  const tag = element.tagName;
+  const inPlace: Walk = { from: element.childNodes, next: 0, to, level };
+  if (element.namespaceURI !== standard.NS.HTML || DROPPED_WITH_TEXT.has(tag)) {
+    found.blocked += 1;
+    return null;
+  }
+  if (tag === 'img') {
+    copyPicture(element, to, found);
+    return null;
+  }
+  // The parser makes these three itself, whether the sender wrote them or not.
+  if (tag === 'html' || tag === 'head' || tag === 'body') return inPlace;
+
+  const allowed = ALLOWED_TAGS.has(tag);
+  if (!allowed) found.blocked += 1;
+  if (!allowed && !REPLACED_BY_DIV.has(tag)) return inPlace;
+
+  const copy = { tag: allowed ? tag : 'div', attrs: allowed ? allowedAttributes(element) : {}, children: [] };
+  if (level < MAX_LEVELS || EMPTY_TAGS.has(tag)) {
+    to.push(copy);
+    return { from: element.childNodes, next: 0, to: copy.children, level: level + 1 };
+  }
+  if (BLOCK_TAGS.has(copy.tag) && to.length > 0) to.push({ tag: 'br', attrs: {}, children: [] });
+  return inPlace;
+}
+
+function addText(to: RichNode[], text: string): void {
+  const last = to.at(-1);
+  if (typeof last === 'string') to[to.length - 1] = last + text;
+  else to.push(text);
+}
+
+function attribute(element: Element, name: string): string {
+  return element.attrs.find((each) => each.name === name)?.value ?? '';
+}
+
+function allowedAttributes(element: Element): Record<string, string | number> {
+  if (element.tagName === 'a') {
+    const written = attribute(element, 'href').trim();
+    const url = webAddress(written);
+    return url === null ? {} : { href: spelled(url, written) };
+  }
+  if (element.tagName === 'td' || element.tagName === 'th') return numbers(element, ['colspan', 'rowspan'], MAX_SPAN);
+  return {};
+}
+
+/** Those of the named attributes that hold a whole number from 1 to `most`. */
+function numbers(element: Element, names: string[], most: number): Record<string, number> {
+  const found: Record<string, number> = {};
+  for (const name of names) {
+    const value = /^\s*(\d+)(px)?\s*$/.exec(attribute(element, name))?.[1] ?? 0;
+    if (Number(value) >= 1) found[name] = Math.min(Number(value), most);
+  }
+  return found;
+}
+
+function copyPicture(element: Element, to: RichNode[], found: Found): void {
+  const written = attribute(element, 'src').trim();
+  const alt = attribute(element, 'alt');
+  if (/^cid:/i.test(written)) {
+    const cid = contentId(written.slice(4));
+    found.inline.add(cid);
+    to.push({
+      tag: 'img-inline',
+      attrs: { cid, alt, ...numbers(element, ['width', 'height'], MAX_PICTURE_SIDE) },
+      children: [],
+    });
+    return;
+  }
+  // A message has no address of its own that "//host/picture" could take its scheme from.
+  const url = webAddress(written.startsWith('//') ? `https:${written}` : written);
+  if (url === null || url.protocol === 'mailto:') {
+    found.blocked += 1;
+    return;
+  }
+  to.push({ tag: 'img-placeholder', attrs: { index: found.images.length, alt }, children: [] });
+  found.images.push({ src: url.href, alt });
+}
+
+/** The part a "cid:" address names (RFC 2392): percent-encoded there, in angle brackets in the part's own header. */
+function contentId(written: string): string {
+  let decoded = written;
+  try {
+    decoded = decodeURIComponent(written);
+  } catch {
+    // A stray "%" is part of the name.
+  }
+  return decoded.replace(/^<|>$/g, '');
 }
