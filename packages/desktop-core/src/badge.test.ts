@@ -6,7 +6,7 @@ import { badgeLabel, badgePng } from './badge.ts';
 /** Reads the picture back: its size and the four values of each pixel. */
 function decode(png: Buffer): { size: number; pixels: Buffer } {
   assert.equal(png.toString('latin1', 0, 8), '\x89PNG\r\n\x1a\n');
-  let data = Buffer.alloc(0);
+  let data: Buffer = Buffer.alloc(0);
   for (let at = 8; at < png.length; ) {
     const length = png.readUInt32BE(at);
     const body = png.subarray(at + 4, at + 8 + length);
