@@ -63,3 +63,13 @@ export type Notification = Electron.Notification;
 
 /** What checks may steer and look at. Undefined under Electron. */
 export const testing = real ? undefined : standIn.testing;
+
+/** The settings that a page really runs under; undefined where the shell does not tell. */
+export function lastWebPreferences(contents: WebContents): Electron.WebPreferences | undefined {
+  if ('preferences' in contents) return contents.preferences as Electron.WebPreferences;
+  // Electron has this call and leaves it out of its types.
+  if ('getLastWebPreferences' in contents && typeof contents.getLastWebPreferences === 'function') {
+    return contents.getLastWebPreferences() ?? undefined;
+  }
+  return undefined;
+}

@@ -50,7 +50,7 @@ export class Connection {
     const close = () => {
       if (!this.#open) return;
       this.#open = false;
-      for (const channel of [...this.#channels.values(), this.browser]) this.closeChannel(channel);
+      for (const channel of [...this.#channels.values(), this.browser]) this.#close(channel);
       ended();
     };
     input.on('close', close);
@@ -71,8 +71,12 @@ export class Connection {
     return channel;
   }
 
-  closeChannel(channel: Channel): void {
-    if (channel.closed) return;
+  closeChannel(id: string): void {
+    const channel = this.#channels.get(id);
+    if (channel) this.#close(channel);
+  }
+
+  #close(channel: Channel): void {
     channel.closed = true;
     if (channel.id) this.#channels.delete(channel.id);
     for (const [id, waiting] of this.#waiting) {

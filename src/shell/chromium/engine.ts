@@ -23,6 +23,12 @@ const ENDING_LIMIT_MS = 2_000;
 /** Flags that the program adds before ready, as `--name=value`. */
 export const switches: string[] = [];
 
+export interface OpenedPage {
+  channel: Channel;
+  /** Also the name of the page's main frame. */
+  targetId: string;
+}
+
 interface Running {
   child: ChildProcess;
   connection: Connection;
@@ -35,7 +41,7 @@ let running: Promise<Running> | undefined;
 let started: Running | undefined;
 let ending = false;
 let lastWindow = 0;
-const expected = new Map<string, (page: Channel) => void>();
+const expected = new Map<string, (page: OpenedPage) => void>();
 const whenLost: (() => void)[] = [];
 
 export const engine: Engine = {
@@ -64,10 +70,10 @@ export function findProgram(): string | undefined {
 }
 
 /** Opens a window whose page waits: nothing in it runs before `Runtime.runIfWaitingForDebugger`. */
-export async function openPage(): Promise<Channel> {
+export async function openPage(): Promise<OpenedPage> {
   const { connection, flags, environment } = await start();
   const address = `${FIRST_ADDRESS}${++lastWindow}`;
-  const arrival = new Promise<Channel>((resolve, reject) => {
+  const arrival = new Promise<OpenedPage>((resolve, reject) => {
     const limit = setTimeout(() => {
       expected.delete(address);
       reject(new Error('The window did not open in time.'));
@@ -152,6 +158,7 @@ async function launch(): Promise<Running> {
     for (const listener of whenLost) listener();
   });
   connection.browser.on('Target.attachedToTarget', (report) => attached(connection, report));
+  connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => connection.closeChannel(sessionId));
   try {
     await connection.browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -173,17 +180,18 @@ function program(): string {
 }
 
 function attached(connection: Connection, report: Reports['Target.attachedToTarget']): void {
-  const page = connection.openChannel(report.sessionId);
+  const channel = connection.openChannel(report.sessionId);
+  const { targetId } = report.targetInfo;
   const arrival = expected.get(report.targetInfo.url);
   if (arrival) {
     expected.delete(report.targetInfo.url);
-    arrival(page);
+    arrival({ channel, targetId });
     return;
   }
   if (isStray(report.targetInfo)) {
-    connection.browser.tell('Target.closeTarget', { targetId: report.targetInfo.targetId });
+    connection.browser.tell('Target.closeTarget', { targetId });
   }
-  page.tell('Runtime.runIfWaitingForDebugger');
+  channel.tell('Runtime.runIfWaitingForDebugger');
 }
 
 /** A window that nobody here opened: a page's own wish for a new window, or one of the engine's. */

@@ -8,7 +8,8 @@ export function runBridge(world: World, script: Script): void {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<Listener>>();
   const files = new Map<number, File>();
-  let lastNumber = 0;
+  // An answer meant for the document before this one must not match a question of ours.
+  let lastNumber = Date.now() * 1000;
 
   const ask = (kind: string, question: object): Promise<unknown> => {
     const number = ++lastNumber;

@@ -3,9 +3,12 @@ import type { World } from './world.ts';
 /** Keeps the program's record of the window true: its title, what the person does to it, and the wish to close it. */
 export function watchFrame(world: World): void {
   for (const name of ['resize', 'focus', 'blur'] as const) {
-    window.addEventListener(name, (event) => event.target === window && world.post('frame-changed'));
+    window.addEventListener(
+      name,
+      (event) => event.target === window && world.post('frame-changed', document.hasFocus()),
+    );
   }
-  document.addEventListener('visibilitychange', () => world.post('frame-changed'));
+  document.addEventListener('visibilitychange', () => world.post('frame-changed', document.hasFocus()));
 
   // Refused at first, so that the program is asked: it closes the window itself.
   window.addEventListener('beforeunload', (event) => event.preventDefault());

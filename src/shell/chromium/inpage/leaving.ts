@@ -20,7 +20,7 @@ export function watchLeaving(world: World): void {
 
   const follow = (event: MouseEvent): void => {
     const link = linkAt(event);
-    if (!event.isTrusted || event.defaultPrevented || !link || event.button === 2) return;
+    if (event.defaultPrevented || !link || event.button === 2) return;
     const [target, here] = [link.href.split('#')[0], location.href.split('#')[0]];
     const inNewWindow = event.button === 1 || event.ctrlKey || event.shiftKey || !['', '_self'].includes(link.target);
     if (target === here && !inNewWindow) return;

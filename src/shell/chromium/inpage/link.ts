@@ -50,13 +50,17 @@ export function linkWorlds(outgoing: string, incoming: string): Link {
       );
       return { kind: 'promise', number };
     }
+    if (holdsFunctions(value)) {
+      return { kind: 'object', members: Object.entries(value as object).map(([name, member]) => [name, send(member)]) };
+    }
     return { kind: 'value', value };
   };
 
-  const sendApi = (api: unknown): Crossing => {
-    if (typeof api !== 'object' || api === null || Array.isArray(api)) return send(api);
-    return { kind: 'object', members: Object.entries(api).map(([name, member]) => [name, sendApi(member)]) };
-  };
+  const holdsFunctions = (value: unknown): boolean =>
+    typeof value === 'object' &&
+    value !== null &&
+    Object.getPrototypeOf(value) === Object.prototype &&
+    Object.values(value).some((member) => typeof member === 'function' || holdsFunctions(member));
 
   const receive = (crossing: Crossing): unknown => {
     switch (crossing.kind) {
@@ -116,5 +120,5 @@ export function linkWorlds(outgoing: string, incoming: string): Link {
     if (event instanceof Message && event.detail) hear(event.detail);
   });
 
-  return { expose: (name, api, fixed) => tell({ kind: 'expose', name, api: sendApi(api), fixed }) };
+  return { expose: (name, api, fixed) => tell({ kind: 'expose', name, api: send(api), fixed }) };
 }

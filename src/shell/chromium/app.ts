@@ -1,0 +1,180 @@
+import { EventEmitter, once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type * as Electron from 'electron';
+import { desktopEntries } from './desktop-entries.ts';
+import { findProgram, killEngine, onEngineLost, stopEngine, switches } from './engine.ts';
+import { refusable } from './events.ts';
+import { beforeReady, happened } from './hooks.ts';
+import { handOver, holdsLock, type Launch, takeLock } from './instance.ts';
+import { getPath, program, setPath } from './paths.ts';
+import { isHeadless, isTesting } from './testing.ts';
+import { BrowserWindow } from './window.ts';
+
+type Calls =
+  | 'exit'
+  | 'getLocaleCountryCode'
+  | 'getName'
+  | 'getPath'
+  | 'getVersion'
+  | 'hasSingleInstanceLock'
+  | 'isPackaged'
+  | 'isReady'
+  | 'quit'
+  | 'requestSingleInstanceLock'
+  | 'setName'
+  | 'setPath'
+  | 'whenReady';
+
+/** The longest a timer can wait: one of them keeps the program alive while it has no window. */
+const FOREVER_MS = 2 ** 31 - 1;
+
+class App extends EventEmitter implements Pick<Electron.App, Calls> {
+  /** A packaged program is bundled; the sources run as they are. */
+  readonly isPackaged = !process.argv[1]?.endsWith('.ts');
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string): void => {
+      switches.push(value === undefined ? `--${name}` : `--${name}=${value}`);
+    },
+  };
+  #ready = Promise.withResolvers<void>();
+  #state: 'loading' | 'starting' | 'ready' | 'quitting' = 'loading';
+  #handingOver: Promise<void> | undefined;
+
+  constructor() {
+    super();
+    happened.on('contents-created', (contents) => this.emit('web-contents-created', refusable({}), contents));
+    happened.on('window-closed', () => {
+      if (this.#state === 'quitting' || BrowserWindow.getAllWindows().length > 0) return;
+      // Without a listener the last window takes the program with it.
+      if (!this.emit('window-all-closed')) this.quit();
+    });
+    onEngineLost(() => {
+      for (const window of BrowserWindow.getAllWindows()) window.webContents.gone('crashed');
+      this.quit();
+    });
+  }
+
+  getName(): string {
+    return program.name;
+  }
+  setName(name: string): void {
+    program.name = name;
+  }
+  getPath(name: string): string {
+    return getPath(name);
+  }
+  setPath(name: string, folder: string): void {
+    setPath(name, folder);
+  }
+
+  getVersion(): string {
+    for (let folder = dirname(process.argv[1] ?? '.'); ; folder = dirname(folder)) {
+      try {
+        const { version }: { version?: string } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+        if (version) return version;
+      } catch {
+        // Not here: further up.
+      }
+      if (folder === dirname(folder)) return '0.0.0';
+    }
+  }
+
+  /** As the desktop's language settings tell it, "" when they do not. */
+  getLocaleCountryCode(): string {
+    const { LC_ALL, LC_PAPER, LANG } = process.env;
+    return /^[a-z]+_([A-Z]{2})/.exec(LC_ALL || LC_PAPER || LANG || '')?.[1] ?? '';
+  }
+
+  setLoginItemSettings = desktopEntries.setLoginItemSettings;
+  getLoginItemSettings = desktopEntries.getLoginItemSettings;
+  setAsDefaultProtocolClient = desktopEntries.setAsDefaultProtocolClient;
+  isDefaultProtocolClient = desktopEntries.isDefaultProtocolClient;
+
+  isReady(): boolean {
+    return this.#state === 'ready';
+  }
+
+  /** Starting begins once every module of the program has run: schemes, switches and the data folder are set by then. */
+  whenReady(): Promise<void> {
+    if (this.#state === 'loading') {
+      this.#state = 'starting';
+      setImmediate(() => this.#start().catch(this.#ready.reject));
+    }
+    return this.#ready.promise;
+  }
+
+  async #start(): Promise<void> {
+    if (this.#state !== 'starting') return;
+    if (!findProgram()) {
+      throw new Error('Chromium draws the windows and is not installed. Install the package "chromium".');
+    }
+    if (isHeadless() && !isTesting()) console.error('There is no display: the program runs without a window.');
+    await Promise.all(beforeReady.map((prepare) => prepare()));
+    // Somebody may have asked to quit meanwhile.
+    if (this.#state !== 'starting') return;
+    this.#state = 'ready';
+    setInterval(() => {}, FOREVER_MS);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    this.emit('ready');
+    this.#ready.resolve();
+  }
+
+  hasSingleInstanceLock(): boolean {
+    return holdsLock();
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const folder = getPath('userData');
+    const later = async ({ argv, cwd }: Launch) => {
+      await this.#ready.promise;
+      this.emit('second-instance', refusable({}), argv, cwd);
+    };
+    if (takeLock(folder, later)) return true;
+    this.#handingOver = handOver(folder, { argv: process.argv, cwd: process.cwd() });
+    return false;
+  }
+
+  /** Asks the program, then every window: any of them may refuse, and then nothing has changed. */
+  quit(): void {
+    if (this.#state === 'quitting') return;
+    const before = this.#state;
+    const event = refusable({});
+    this.emit('before-quit', event);
+    if (event.defaultPrevented) return;
+    this.#state = 'quitting';
+    const windows = BrowserWindow.getAllWindows();
+    if (windows.some((window) => !window.isDestroyed() && !window.mayClose())) {
+      this.#state = before;
+      return;
+    }
+    void this.#end(windows.filter((window) => !window.isDestroyed()));
+  }
+
+  async #end(windows: BrowserWindow[]): Promise<void> {
+    await Promise.all(
+      windows.map((window) => {
+        const closed = once(window, 'closed');
+        window.destroy();
+        return closed;
+      }),
+    );
+    const event = refusable({});
+    this.emit('will-quit', event);
+    if (event.defaultPrevented) {
+      this.#state = 'ready';
+      return;
+    }
+    await this.#handingOver;
+    await stopEngine();
+    process.exit();
+  }
+
+  /** Ends at once and asks nobody. */
+  exit(code = 0): void {
+    killEngine();
+    process.exit(code);
+  }
+}
+
+export const app = new App();
