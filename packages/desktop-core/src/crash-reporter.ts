@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Ms } from './records.ts';
 
 export interface CrashReport {
@@ -21,15 +22,57 @@ export interface CrashReporterOptions {
   sender?: unknown;
 }
 
+/** Keeps what went wrong on this computer. Nothing is ever sent. */
 export class CrashReporter {
+  readonly #options: CrashReporterOptions;
+  #held: CrashReport[] = [];
+
   constructor(options: CrashReporterOptions) {
-    throw new Error('CrashReporter: not built yet');
+    this.#options = options;
   }
-  record(failure: unknown, o: { where: string; fatal?: boolean }): void {}
+
+  /** Never throws, whatever was thrown: it runs where a further failure would end the program. */
+  record(failure: unknown, o: { where: string; fatal?: boolean }): void {
+    const report: CrashReport = {
+      id: randomUUID(),
+      at: Date.now(),
+      app: this.#options.appName,
+      version: this.#options.appVersion,
+      platform: process.platform,
+      where: o.where,
+      fatal: o.fatal ?? false,
+      ...described(failure),
+    };
+    this.#held.push(report);
+    try {
+      this.#options.writer(report);
+    } catch (writeFailure) {
+      console.error('[crash] a report could not be written:', described(writeFailure).message);
+    }
+  }
+
   pending(): CrashReport[] {
-    return [];
+    return [...this.#held];
   }
+
+  /** False when the written reports are still there. */
   discardAll(): boolean {
-    return false;
+    this.#held = [];
+    try {
+      this.#options.clear();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}
+
+/** Three texts and no further property: causes and details may hold addresses or words of a message. */
+function described(failure: unknown): { name: string; message: string; stack: string } {
+  try {
+    if (!(failure instanceof Error)) return { name: typeof failure, message: String(failure), stack: '' };
+    return { name: String(failure.name), message: String(failure.message), stack: String(failure.stack ?? '') };
+  } catch {
+    return { name: 'unknown', message: 'Something was thrown that cannot be read.', stack: '' };
   }
 }

@@ -1,5 +1,15 @@
+import { bareAddress, splitAddresses } from '../addresses.ts';
 import type { Ms } from '../records.ts';
+import { Refusal } from '../refusal.ts';
+import { DRAFT_HANDED_OFF, DRAFT_OPEN } from './drafts.ts';
 import type { Store } from './index.ts';
+
+/** How long a message waits before it may leave, so that it can be taken back. */
+const UNDO_WINDOW_MS = 12_000;
+
+const MINUTE_MS = 60_000;
+/** The wait after a failure doubles from one minute up to this: it spares a server that is refusing. */
+const LONGEST_RETRY_MS = 30 * MINUTE_MS;
 
 export interface OutboxRow {
   id: number;
@@ -13,8 +23,8 @@ export interface OutboxRow {
   last_error: string | null;
 }
 
+/** The calendar's record of an invitation, kept and given back as it is. */
 export interface OutboxInvite {
-  // the calendar's record; kept and given back as it is
   eventId: number;
   sequence: number;
   when: string | null;
@@ -22,11 +32,15 @@ export interface OutboxInvite {
   undo: { sequence: number | null; when: string | null; answers: { address: string; status: string }[]; sent?: number };
 }
 
+/** `id` and `outboxId` are the same entry. */
 export interface Queued {
   id: number;
   sendAfter: Ms;
   outboxId: number;
-} // id = outboxId
+}
+
+/** What a list may show. Blind recipients stand in the envelope only, which is not among these. */
+const LISTED = 'id, account_id, message_id, subject, to_addrs, thread_id, state, send_after, last_error';
 
 export function queueSend(
   store: Store,
@@ -42,80 +56,198 @@ export function queueSend(
     undoMs?: number;
   },
 ): Queued {
-  throw new Error('queueSend: not built yet');
+  requireMailbox(store, a.accountId);
+  const to = splitAddresses(a.to);
+  const sendAfter = Date.now() + (a.undoMs ?? UNDO_WINDOW_MS);
+  const { lastInsertRowid } = store
+    .sql(
+      `INSERT INTO outbox (account_id, message_id, subject, to_addrs, thread_id, envelope, invite, send_after, raw)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      a.accountId,
+      a.messageId,
+      a.subject ?? '',
+      to.join(', '),
+      a.threadId || null,
+      JSON.stringify(a.envelopeTo ?? to.map(bareAddress)),
+      a.invite ? JSON.stringify(a.invite) : null,
+      sendAfter,
+      typeof a.raw === 'string' ? Buffer.from(a.raw) : a.raw,
+    );
+  const id = Number(lastInsertRowid);
+  return { id, sendAfter, outboxId: id };
 }
 
+/** Queues a draft's message and hands the draft to that entry, both or neither. Opens a transaction of its own. */
 export function promoteDraft(
   store: Store,
   a: { accountId: number; id: number; expectRev: number; messageId: string; raw: Uint8Array; undoMs?: number },
 ): Queued {
-  throw new Error('promoteDraft: not built yet');
+  return store.transaction(() => {
+    requireMailbox(store, a.accountId);
+    const draft = store
+      .sql(
+        `SELECT rev, to_addrs, cc_addrs, bcc_addrs, subject, thread_id FROM drafts
+         WHERE id = ? AND account_id = ? AND state = ?`,
+      )
+      .get(a.id, a.accountId, DRAFT_OPEN) as
+      | {
+          rev: number;
+          to_addrs: string;
+          cc_addrs: string;
+          bcc_addrs: string;
+          subject: string;
+          thread_id: string | null;
+        }
+      | undefined;
+    if (!draft) throw new Refusal('DRAFT_GONE', 'That draft is no longer there.');
+    if (draft.rev !== a.expectRev) {
+      throw new Refusal('DRAFT_CHANGED', 'This message changed while it was being sent. Press Send again.');
+    }
+    const queued = queueSend(store, {
+      accountId: a.accountId,
+      messageId: a.messageId,
+      raw: a.raw,
+      to: draft.to_addrs,
+      envelopeTo: splitAddresses([draft.to_addrs, draft.cc_addrs, draft.bcc_addrs]).map(bareAddress),
+      subject: draft.subject,
+      threadId: draft.thread_id,
+      undoMs: a.undoMs,
+    });
+    store.sql('UPDATE drafts SET state = ?, outbox_id = ? WHERE id = ?').run(DRAFT_HANDED_OFF, queued.id, a.id);
+    return queued;
+  });
+}
+
+function requireMailbox(store: Store, accountId: number): void {
+  if (!store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) {
+    throw new Refusal('NO_ACCOUNT', 'That mailbox is not set up.');
+  }
 }
 
 export function outbox(store: Store, a: { accountId: number }): OutboxRow[] {
-  throw new Error('outbox: not built yet');
+  return store.sql(`SELECT ${LISTED} FROM outbox WHERE account_id = ? ORDER BY id`).all(a.accountId) as OutboxRow[];
 }
 
 export function envelopeFor(store: Store, id: number): string[] {
-  throw new Error('envelopeFor: not built yet');
+  const row = store.sql('SELECT envelope FROM outbox WHERE id = ?').get(id) as { envelope: string } | undefined;
+  return row ? JSON.parse(row.envelope) : [];
 }
 
 export function inviteFor(store: Store, id: number): OutboxInvite | null {
-  throw new Error('inviteFor: not built yet');
+  const row = store.sql('SELECT invite FROM outbox WHERE id = ?').get(id) as { invite: string | null } | undefined;
+  return row?.invite ? JSON.parse(row.invite) : null;
 }
 
+/** Earliest due first, so that a message that keeps failing never holds back those behind it. */
 export function claimNextSend(
   store: Store,
   a: { accountId: number; now?: Ms | null },
 ): (OutboxRow & { raw: Buffer }) | null {
-  throw new Error('claimNextSend: not built yet');
+  // all(), not get(): get() drops a failure to commit, and an entry that is not "sending" on disk may go twice.
+  const [claimed] = store
+    .sql(
+      `UPDATE outbox SET state = 'sending', handed_at = NULL
+       WHERE id = (SELECT id FROM outbox WHERE account_id = ? AND state = 'queued' AND send_after <= ?
+                   ORDER BY send_after, id LIMIT 1)
+       RETURNING ${LISTED}, raw`,
+    )
+    .all(a.accountId, a.now ?? Date.now()) as (OutboxRow & { raw: Buffer })[];
+  return claimed ?? null;
 }
 
+/** Written just before the last bytes go to the server: from then on the message may have arrived. */
 export function noteHandedOver(store: Store, a: { id: number }): void {
-  throw new Error('noteHandedOver: not built yet');
+  store.sql("UPDATE outbox SET handed_at = ? WHERE id = ? AND state = 'sending'").run(Date.now(), a.id);
 }
 
 export function markSent(store: Store, a: { id: number; note?: string | null }): void {
-  throw new Error('markSent: not built yet');
+  store.sql("UPDATE outbox SET state = 'sent', last_error = ? WHERE id = ?").run(a.note ?? null, a.id);
 }
 
 export function markSendFailed(
   store: Store,
   a: { id: number; error: string; retry: boolean; now?: Ms | null; backoffMs?: number },
 ): void {
-  throw new Error('markSendFailed: not built yet');
+  if (!a.retry) {
+    store.sql("UPDATE outbox SET state = 'failed', last_error = ? WHERE id = ? AND state <> 'sent'").run(a.error, a.id);
+    return;
+  }
+  store
+    .sql(
+      `UPDATE outbox SET state = 'queued', last_error = ?, attempts = attempts + 1,
+         send_after = ? + COALESCE(?, MIN(${MINUTE_MS} << MIN(attempts, 10), ${LONGEST_RETRY_MS}))
+       WHERE id = ? AND state <> 'sent'`,
+    )
+    .run(a.error, a.now ?? Date.now(), a.backoffMs ?? null, a.id);
 }
 
 export function markSendUnknown(store: Store, a: { id: number }): void {
-  throw new Error('markSendUnknown: not built yet');
+  store.sql("UPDATE outbox SET state = 'unknown' WHERE id = ? AND state = 'sending'").run(a.id);
 }
 
 export function interruptedSends(
   store: Store,
   a: { accountId: number },
 ): { id: number; message_id: string; handed_at: Ms | null }[] {
-  throw new Error('interruptedSends: not built yet');
+  return store
+    .sql("SELECT id, message_id, handed_at FROM outbox WHERE account_id = ? AND state = 'sending' ORDER BY id")
+    .all(a.accountId) as { id: number; message_id: string; handed_at: Ms | null }[];
+}
+
+/** An entry as a person names it, and the one state in which the answer counts. */
+interface Answered {
+  accountId: number;
+  id: number;
+  state: OutboxRow['state'];
 }
 
 export function cancelSend(store: Store, a: { accountId: number; id: number }): boolean {
-  throw new Error('cancelSend: not built yet');
+  return remove(store, { ...a, state: 'queued' });
 }
 
 export function retrySend(store: Store, a: { accountId: number; id: number }): boolean {
-  throw new Error('retrySend: not built yet');
+  return queueAgain(store, { ...a, state: 'failed' });
 }
 
 export function discardSend(store: Store, a: { accountId: number; id: number }): boolean {
-  throw new Error('discardSend: not built yet');
+  return remove(store, { ...a, state: 'failed' });
 }
 
 export function clearSendNote(store: Store, a: { accountId: number; id: number }): boolean {
-  throw new Error('clearSendNote: not built yet');
+  return settleAsSent(store, { ...a, state: 'sent' });
 }
 
 export function resolveUnknownSend(
   store: Store,
   a: { accountId: number; id: number; outcome: 'sent' | 'resend' | 'discard' },
 ): { settled: boolean } {
-  throw new Error('resolveUnknownSend: not built yet');
+  const settle = { sent: settleAsSent, resend: queueAgain, discard: remove }[a.outcome];
+  return { settled: settle(store, { accountId: a.accountId, id: a.id, state: 'unknown' }) };
+}
+
+function remove(store: Store, a: Answered): boolean {
+  const { changes } = store
+    .sql('DELETE FROM outbox WHERE id = ? AND account_id = ? AND state = ?')
+    .run(a.id, a.accountId, a.state);
+  return changes > 0;
+}
+
+function queueAgain(store: Store, a: Answered): boolean {
+  const { changes } = store
+    .sql(
+      `UPDATE outbox SET state = 'queued', send_after = ?, attempts = 0, last_error = NULL
+       WHERE id = ? AND account_id = ? AND state = ?`,
+    )
+    .run(Date.now(), a.id, a.accountId, a.state);
+  return changes > 0;
+}
+
+/** The note goes as well: on a sent entry it would read as a list of refused addresses. */
+function settleAsSent(store: Store, a: Answered): boolean {
+  const { changes } = store
+    .sql("UPDATE outbox SET state = 'sent', last_error = NULL WHERE id = ? AND account_id = ? AND state = ?")
+    .run(a.id, a.accountId, a.state);
+  return changes > 0;
 }

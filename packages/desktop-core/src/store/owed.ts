@@ -1,49 +1,92 @@
+import { bareAddress } from '../addresses.ts';
 import type { Ms } from '../records.ts';
 import type { Store } from './index.ts';
 
+/** A move that failed this often is given up: its folder or its conversation has gone for good. */
+const MOST_FAILURES = 5;
+
+/** Not queued when the conversation owes the same move already. */
 export function queueRuleAction(
   store: Store,
   a: { accountId: number; threadId: string; action: string; target: string; byRule: string; now: Ms },
 ): { queued: boolean } {
-  throw new Error('queueRuleAction: not built yet');
+  const { changes } = store
+    .sql(
+      `INSERT OR IGNORE INTO rule_actions (account_id, thread_id, action, target, by_rule, queued_at)
+       SELECT id, ?, ?, ?, ?, ? FROM accounts WHERE id = ?`,
+    )
+    .run(a.threadId, a.action, a.target, a.byRule, a.now, a.accountId);
+  return { queued: changes > 0 };
 }
 
+/** Least failed first, so that a deleted folder never starves the rest. */
 export function owedRuleActions(
   store: Store,
   a: { accountId: number; limit?: number },
 ): { id: number; action: string; thread_id: string; target: string }[] {
-  throw new Error('owedRuleActions: not built yet');
+  return store
+    .sql(
+      `SELECT id, action, thread_id, target FROM rule_actions WHERE account_id = ? AND state = 'owed'
+       ORDER BY fails, queued_at, id LIMIT ?`,
+    )
+    .all(a.accountId, a.limit ?? -1) as { id: number; action: string; thread_id: string; target: string }[];
 }
 
 export function ruleActionDone(store: Store, id: number): void {
-  throw new Error('ruleActionDone: not built yet');
+  store.sql('DELETE FROM rule_actions WHERE id = ?').run(id);
 }
 
 export function ruleActionFailed(store: Store, id: number, message: string): { givenUp: boolean } {
-  throw new Error('ruleActionFailed: not built yet');
+  const [failed] = store
+    .sql(
+      `UPDATE rule_actions SET fails = fails + 1, last_error = ?,
+         state = CASE WHEN fails + 1 >= ${MOST_FAILURES} THEN 'given-up' ELSE state END
+       WHERE id = ? AND state = 'owed' RETURNING state`,
+    )
+    .all(message, id) as { state: string }[];
+  return { givenUp: failed?.state === 'given-up' };
 }
 
 export function recordAutoSend(
   store: Store,
   a: { accountId: number; kind: 'ooo' | 'forward'; to: string; at: Ms; messageId?: string | null },
 ): void {
-  throw new Error('recordAutoSend: not built yet');
+  store
+    .sql(
+      `INSERT INTO auto_sent (account_id, kind, to_addr, at, message_id)
+       SELECT id, ?, ?, ?, ? FROM accounts WHERE id = ?`,
+    )
+    .run(a.kind, bareAddress(a.to), a.at, a.messageId ?? null, a.accountId);
 }
 
 export function lastAutoSend(
   store: Store,
   a: { accountId: number; kind: 'ooo' | 'forward'; to: string },
 ): { kind: string; to: string; at: Ms } | null {
-  throw new Error('lastAutoSend: not built yet');
+  const row = store
+    .sql(
+      `SELECT kind, to_addr AS "to", at FROM auto_sent WHERE account_id = ? AND kind = ? AND to_addr = ?
+       ORDER BY at DESC LIMIT 1`,
+    )
+    .get(a.accountId, a.kind, bareAddress(a.to)) as { kind: string; to: string; at: Ms } | undefined;
+  return row ?? null;
 }
 
 export function autoSendCount(store: Store, a: { accountId: number; kind: 'ooo' | 'forward'; since: Ms }): number {
-  throw new Error('autoSendCount: not built yet');
+  return store
+    .sql('SELECT COUNT(*) FROM auto_sent WHERE account_id = ? AND kind = ? AND at >= ?')
+    .pluck()
+    .get(a.accountId, a.kind, a.since) as number;
 }
 
+/** Whether the message with this Message-ID was answered or forwarded: a copy of it in another folder sends nothing. */
 export function autoSentFor(
   store: Store,
   a: { accountId: number; kind: 'ooo' | 'forward'; messageId: string },
 ): boolean {
-  throw new Error('autoSentFor: not built yet');
+  return (
+    store
+      .sql('SELECT 1 FROM auto_sent WHERE account_id = ? AND kind = ? AND message_id = ? LIMIT 1')
+      .get(a.accountId, a.kind, a.messageId) !== undefined
+  );
 }

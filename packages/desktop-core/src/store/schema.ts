@@ -119,14 +119,14 @@ const MAIL_TABLES = `
     subject TEXT NOT NULL DEFAULT '',
     to_addrs TEXT NOT NULL DEFAULT '',
     thread_id TEXT,
-    raw BLOB NOT NULL,
     envelope TEXT NOT NULL DEFAULT '[]',
     invite TEXT,
     state TEXT NOT NULL DEFAULT 'queued',
     send_after INTEGER NOT NULL,
     attempts INTEGER NOT NULL DEFAULT 0,
     handed_at INTEGER,
-    last_error TEXT
+    last_error TEXT,
+    raw BLOB NOT NULL -- last: reading a column behind a large one walks through all of it
   );
   CREATE INDEX outbox_due ON outbox (account_id, state, send_after);
 
@@ -142,9 +142,6 @@ const MAIL_TABLES = `
     cc_addrs TEXT NOT NULL DEFAULT '',
     bcc_addrs TEXT NOT NULL DEFAULT '',
     subject TEXT NOT NULL DEFAULT '',
-    body_text TEXT NOT NULL DEFAULT '',
-    body_html TEXT,
-    prev_body_html TEXT,
     in_reply_to TEXT,
     refs TEXT,
     thread_id TEXT,
@@ -153,10 +150,13 @@ const MAIL_TABLES = `
     updated_at INTEGER NOT NULL,
     session_id TEXT NOT NULL,
     closed_cleanly INTEGER NOT NULL DEFAULT 0,
-    offer_count INTEGER NOT NULL DEFAULT 0
+    offer_count INTEGER NOT NULL DEFAULT 0,
+    body_text TEXT NOT NULL DEFAULT '',
+    body_html TEXT,
+    prev_body_html TEXT
   );
   CREATE INDEX drafts_account ON drafts (account_id, state, updated_at);
-  CREATE INDEX drafts_outbox ON drafts (outbox_id);
+  CREATE INDEX drafts_handed_off ON drafts (account_id) WHERE state = 'handed-off';
   CREATE TABLE draft_attachments (
     draft_id INTEGER NOT NULL,
     position INTEGER NOT NULL,
@@ -210,7 +210,6 @@ const CALENDAR_AND_CONTACT_TABLES = `
     received_sequence INTEGER,
     summary TEXT NOT NULL DEFAULT '',
     location TEXT NOT NULL DEFAULT '',
-    description TEXT NOT NULL DEFAULT '',
     starts_wall TEXT NOT NULL,
     ends_wall TEXT,
     tzid TEXT,
@@ -219,16 +218,17 @@ const CALENDAR_AND_CONTACT_TABLES = `
     exdates TEXT NOT NULL DEFAULT '[]',
     organiser TEXT,
     status TEXT NOT NULL DEFAULT 'CONFIRMED',
-    raw_ics TEXT,
     reminder_minutes INTEGER,
     invited_sequence INTEGER,
     invited_when TEXT,
     first_at INTEGER,
     last_at INTEGER,
+    description TEXT NOT NULL DEFAULT '', -- last, with raw_ics: reading a column behind a long one walks through all of it
+    raw_ics TEXT,
     UNIQUE (calendar_id, uid)
   );
   CREATE INDEX events_uid ON events (uid);
-  CREATE INDEX events_span ON events (first_at, last_at);
+  CREATE INDEX events_span ON events (last_at, first_at);
   CREATE TABLE event_attendees (
     event_id INTEGER NOT NULL,
     address TEXT NOT NULL,
@@ -251,10 +251,12 @@ const CALENDAR_AND_CONTACT_TABLES = `
     organisation TEXT,
     title TEXT,
     note TEXT,
+    changed_at INTEGER NOT NULL DEFAULT 0,
     raw_vcard TEXT,
-    changed_at INTEGER NOT NULL,
     UNIQUE (book_id, uid)
   );
+  CREATE INDEX contacts_changed ON contacts (changed_at);
+  CREATE INDEX contacts_finding ON contacts (book_id, display_name, first_name, last_name, organisation, changed_at);
   CREATE TABLE contact_fields (
     contact_id INTEGER NOT NULL,
     kind TEXT NOT NULL,

@@ -1,8 +1,11 @@
+import { Refusal } from '../refusal.ts';
 import type { Store } from './index.ts';
 import type { SecretStore } from './secrets.ts';
 
+const KINDS = ['tandrel', 'brask'] as const;
+
 export interface AttachmentState {
-  kind: 'tandrel' | 'brask';
+  kind: (typeof KINDS)[number];
   serverUrl: string;
 }
 
@@ -17,18 +20,42 @@ export class ServiceAttachment {
   }
 
   get state(): AttachmentState | null {
-    throw new Error('not built yet');
+    const row = this.#store.sql('SELECT kind, server_url AS serverUrl FROM service_attachment').get();
+    return (row as AttachmentState | undefined) ?? null;
   }
 
+  /** `ai` is the one gate of every AI feature. */
   get capabilities(): { mail: true; ai: boolean } {
-    throw new Error('not built yet');
+    return { mail: true, ai: this.state !== null };
   }
 
   attach(a: { kind: string; serverUrl: string }): AttachmentState {
-    throw new Error('not built yet');
+    if (!this.#allows(a.serverUrl)) {
+      throw new Refusal('SERVER_NOT_ALLOWED', 'That is not a server this app connects to.');
+    }
+    const kind = KINDS.find((known) => known === a.kind);
+    if (!kind) throw new Refusal('UNKNOWN_KIND', 'That kind of account is not one this app knows.');
+    this.#store
+      .sql('INSERT OR REPLACE INTO service_attachment (only_row, kind, server_url) VALUES (1, ?, ?)')
+      .run(kind, a.serverUrl);
+    return { kind, serverUrl: a.serverUrl };
   }
 
-  detach(secrets?: SecretStore): void {
-    throw new Error('not built yet');
+  /**
+   * Clears the link and its sealed token together. Deleting a sealed value needs no keychain, so the secret store that
+   * callers hand in is not asked. Opens a transaction of its own.
+   */
+  detach(_secrets?: SecretStore): void {
+    this.#store.transaction(() => {
+      this.#store.sql('DELETE FROM service_attachment').run();
+      this.#store.sql("DELETE FROM secrets WHERE scope = 'attach' AND name = 'token'").run();
+    });
+  }
+
+  #allows(serverUrl: string): boolean {
+    const url = URL.parse(serverUrl);
+    // A blob: address has the origin of the page that made it.
+    if (!url || !['https:', 'http:'].includes(url.protocol) || url.username || url.password) return false;
+    return this.#allowedOrigins.includes(url.origin);
   }
 }

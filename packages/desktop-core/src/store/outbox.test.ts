@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Store } from './index.ts';
+import type { OutboxRow } from './outbox.ts';
+import { TemporaryStore } from './temporary-store.ts';
+
+const MINUTE = 60_000;
+
+function queue(store: Store, more: Partial<Parameters<Store['queueSend']>[0]> = {}): number {
+  return store.queueSend({ accountId: 1, messageId: '<a@x>', raw: 'words', to: 'bo@x.org', undoMs: 0, ...more }).id;
+}
+
+function entry(store: Store, id: number): OutboxRow | undefined {
+  return store.outbox({ accountId: 1 }).find((row) => row.id === id);
+}
+
+test('a message waits out its undo window, is claimed once, and a crash leaves it as interrupted', (t) => {
+  const disk = new TemporaryStore(t);
+  const raw = Buffer.from([0, 255, 13, 10]);
+  const before = Date.now();
+  const { id, sendAfter } = disk.store.queueSend({
+    accountId: 1,
+    messageId: '<a@x>',
+    raw,
+    to: ['"Low, Bo" <Bo@X.org>', 'cy@x.org'],
+  });
+  assert.ok(sendAfter >= before + 12_000 && sendAfter <= Date.now() + 12_000);
+  assert.equal(disk.store.claimNextSend({ accountId: 1 }), null);
+  assert.equal(disk.store.claimNextSend({ accountId: 2, now: sendAfter }), null);
+  assert.deepEqual(disk.store.claimNextSend({ accountId: 1, now: sendAfter })?.raw, raw);
+  disk.store.noteHandedOver({ id });
+
+  const store = disk.reopen();
+  assert.equal(store.claimNextSend({ accountId: 1, now: sendAfter }), null);
+  const [interrupted] = store.interruptedSends({ accountId: 1 });
+  assert.equal(interrupted?.id, id);
+  assert.ok(interrupted.handed_at);
+  assert.deepEqual(store.envelopeFor(id), ['bo@x.org', 'cy@x.org']);
+  assert.equal(entry(store, id)?.to_addrs, '"Low, Bo" <Bo@X.org>, cy@x.org');
+
+  store.markSendFailed({ id, error: 'not in Sent', retry: true, backoffMs: 0 });
+  store.claimNextSend({ accountId: 1 });
+  assert.equal(store.interruptedSends({ accountId: 1 })[0]?.handed_at, null);
+});
+
+test('each answer of the person counts in one state only, and only for its own mailbox', (t) => {
+  const { store } = new TemporaryStore(t);
+  const states = ['queued', 'sending', 'sent', 'failed', 'unknown'] as const;
+  const answers: Record<
+    string,
+    [works: string, after: string | undefined, (a: { accountId: number; id: number }) => boolean]
+  > = {
+    cancel: ['queued', undefined, (a) => store.cancelSend(a)],
+    retry: ['failed', 'queued', (a) => store.retrySend(a)],
+    discard: ['failed', undefined, (a) => store.discardSend(a)],
+    'clear the note': ['sent', 'sent', (a) => store.clearSendNote(a)],
+    'it was sent': ['unknown', 'sent', (a) => store.resolveUnknownSend({ ...a, outcome: 'sent' }).settled],
+    'send it': ['unknown', 'queued', (a) => store.resolveUnknownSend({ ...a, outcome: 'resend' }).settled],
+    'do not send it': ['unknown', undefined, (a) => store.resolveUnknownSend({ ...a, outcome: 'discard' }).settled],
+  };
+  for (const [name, [works, after, answer]] of Object.entries(answers)) {
+    for (const state of states) {
+      const id = queue(store, { undoMs: MINUTE });
+      store.db.prepare('UPDATE outbox SET state = ?, last_error = ? WHERE id = ?').run(state, 'why', id);
+      assert.equal(answer({ accountId: 2, id }), false);
+      assert.equal(answer({ accountId: 1, id }), state === works, `${name}, ${state}`);
+      const row = entry(store, id);
+      assert.equal(row?.state, state === works ? after : state, `${name}, ${state}`);
+      if (state !== works || !row) continue;
+      assert.equal(row.last_error, null);
+      if (after === 'queued') assert.ok(row.send_after <= Date.now(), 'due now');
+    }
+  }
+});
+
+test('a refused message waits longer each time, without holding back the others', (t) => {
+  const { store } = new TemporaryStore(t);
+  const id = queue(store);
+  const next = queue(store);
+  const now = Date.now() + 1;
+  const waits = Array.from({ length: 7 }, () => {
+    assert.equal(store.claimNextSend({ accountId: 1, now: now + 31 * MINUTE })?.id, id);
+    store.markSendFailed({ id, error: 'busy', retry: true, now });
+    const wait = (entry(store, id)?.send_after ?? 0) - now;
+    store.db.prepare('UPDATE outbox SET send_after = 0 WHERE id = ?').run(id);
+    return wait / MINUTE;
+  });
+  assert.deepEqual(waits, [1, 2, 4, 8, 16, 30, 30]);
+
+  store.markSendFailed({ id, error: 'busy', retry: true });
+  assert.equal(store.claimNextSend({ accountId: 1 })?.id, next);
+  store.markSent({ id: next, note: 'refused cy@x.org' });
+  store.markSendFailed({ id: next, error: 'late', retry: true, backoffMs: 0 });
+  assert.deepEqual([entry(store, next)?.state, entry(store, next)?.last_error], ['sent', 'refused cy@x.org']);
+  store.markSendFailed({ id, error: 'no such user', retry: false });
+  assert.deepEqual([entry(store, id)?.state, entry(store, id)?.last_error], ['failed', 'no such user']);
+});
+
+test('a draft is handed over together with its message, or not at all', (t) => {
+  const disk = new TemporaryStore(t);
+  const draft = disk.store.saveDraft({
+    accountId: 1,
+    sessionId: 's',
+    to: 'Bo <bo@x.org>, cy@x.org',
+    cc: 'cy@x.org',
+    bcc: 'blind@x.org',
+    subject: 'Lunch',
+    threadId: 't1',
+  });
+  const id = draft.id ?? 0;
+  const ask = { accountId: 1, id, expectRev: draft.rev, messageId: '<a@x>', raw: Buffer.from('words') };
+  assert.throws(() => disk.store.promoteDraft({ ...ask, expectRev: 0 }), { code: 'DRAFT_CHANGED' });
+  assert.throws(() => disk.store.promoteDraft({ ...ask, accountId: 2 }), { code: 'DRAFT_GONE' });
+  assert.throws(() => disk.store.promoteDraft({ ...ask, accountId: 9 }), { code: 'NO_ACCOUNT' });
+  assert.throws(() => queue(disk.store, { accountId: 9 }), { code: 'NO_ACCOUNT' });
+  assert.deepEqual(disk.store.outbox({ accountId: 1 }), []);
+
+  const queued = disk.store.promoteDraft(ask);
+  assert.throws(() => disk.store.promoteDraft(ask), { code: 'DRAFT_GONE' });
+  const store = disk.reopen();
+  const [row, ...others] = store.outbox({ accountId: 1 });
+  assert.deepEqual(others, []);
+  assert.deepEqual([row?.id, row?.subject, row?.thread_id], [queued.outboxId, 'Lunch', 't1']);
+  assert.doesNotMatch(JSON.stringify(row), /blind/);
+  assert.deepEqual(store.envelopeFor(queued.id), ['bo@x.org', 'cy@x.org', 'cy@x.org', 'blind@x.org']);
+  const handed = store.getDraft({ accountId: 1, id });
+  assert.deepEqual([handed?.state, handed?.outbox_id, handed?.rev], ['handed-off', queued.id, draft.rev]);
+});
