@@ -1,3 +1,6 @@
+import { domainToUnicode } from 'node:url';
+import { spelled, webAddress } from './web-address.ts';
+
 export interface LinkVerdict {
   url: string;
   host: string;
@@ -5,10 +8,79 @@ export interface LinkVerdict {
   warnings: { code: string; message: string }[];
 }
 
+/** The http, https and mailto addresses of a plain text. */
 export function findLinks(text: string): { href: string; text: string }[] {
-  throw new Error('findLinks: not built yet');
+  return [...text.matchAll(/\b(?:https?:\/\/|mailto:)[^\s<>"“”«»]+/gi)]
+    .map(([found]) => withoutClosing(found))
+    .filter((address) => webAddress(address) !== null)
+    .map((address) => ({ href: address, text: address }));
 }
 
+/** What a sentence puts behind an address is no part of it; a bracket that the address opened itself is. */
+function withoutClosing(found: string): string {
+  const balance = { ')': count(found, '(') - count(found, ')'), ']': count(found, '[') - count(found, ']') };
+  let end = found.length;
+  for (; end > 0; end -= 1) {
+    const last = found[end - 1] ?? '';
+    if (last === ')' || last === ']') {
+      if (balance[last] >= 0) break;
+      balance[last] += 1;
+    } else if (!".,;:!?'’*_}>…".includes(last)) break;
+  }
+  return found.slice(0, end);
+}
+
+function count(text: string, character: string): number {
+  return text.split(character).length - 1;
+}
+
+/** Where a link really goes, and everything about it that is meant to mislead. */
 export function inspectLink(href: string, o: { linkText?: string }): LinkVerdict {
-  throw new Error('inspectLink: not built yet');
+  const written = String(href ?? '').trim();
+  const url = webAddress(written);
+  if (url === null) {
+    const warnings = [{ code: 'BAD_ADDRESS', message: 'This address cannot be opened.' }];
+    return { url: written, host: '', safe: false, warnings };
+  }
+
+  const host = destination(url);
+  const warnings: LinkVerdict['warnings'] = [];
+  const warn = (code: string, message: string) => warnings.push({ code, message });
+  const named = hostInLabel(o?.linkText ?? '');
+  if (url.username !== '' || url.password !== '') {
+    warn('USER_INFO', `The part before the @ is ignored: this goes to ${host}.`);
+  }
+  if (named !== null && host !== named && !host.endsWith(`.${named}`)) {
+    warn('OTHER_HOST', `The words say ${named}, but this goes to ${host}.`);
+  }
+  if (/[^\p{Script=Latin}\p{Script=Common}]|[ɐ-ʯ]/u.test(domainToUnicode(host))) {
+    warn('LOOK_ALIKE', `This address uses letters that look like others: ${host}.`);
+  }
+  if (/^[\d.]+$|^\[/.test(host)) warn('IP_ADDRESS', 'This goes to a number instead of a name.');
+  if (url.protocol === 'http:') warn('NOT_SECURE', 'This page is not encrypted.');
+  return { url: spelled(url, written), host, safe: warnings.length === 0, warnings };
+}
+
+/** The host of a page; for mail, the domain of the first recipient, if the address names one. */
+function destination(url: URL): string {
+  if (url.protocol !== 'mailto:') return url.hostname;
+  const [recipient = ''] = url.pathname.split(',');
+  return asHost(recipient.slice(recipient.lastIndexOf('@') + 1));
+}
+
+function asHost(name: string): string {
+  return URL.parse(`https://${name}`)?.hostname ?? '';
+}
+
+/** Words that end like a domain but name a file. */
+const FILE_NAME = /\.(?:pdf|docx?|xlsx?|pptx?|txt|csv|png|jpe?g|gif|html?|ics|js)$/i;
+
+/** The host that the words of a link name: a web address among them, or words that are one address and nothing else. */
+function hostInLabel(label: string): string | null {
+  const words = label.trim();
+  const address = /(?:https?:\/\/|\bwww\.)[^\s/?#<>"]+/i.exec(words)?.[0];
+  const alone = /^(?:[^\s@/]+@)?((?:[\p{L}\p{N}-]+\.)+\p{L}{2,})(?:[/:?#]\S*)?$/u.exec(words)?.[1];
+  const name = address?.replace(/^https?:\/\//i, '') ?? (alone === undefined || FILE_NAME.test(words) ? '' : alone);
+  const host = asHost(name).replace(/^www\./, '');
+  return host === '' ? null : host;
 }

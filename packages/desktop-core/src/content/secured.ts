@@ -13,10 +13,33 @@ export interface SecuredNote {
   note: string;
 }
 
+const SIGNED = 'Signed. Mail does not check signatures.';
+const ENCRYPTED = 'Encrypted. Mail cannot open it; save the message as a file and open it in a program that can.';
+
+const SMIME_SIGNATURE = /^application\/(?:x-)?pkcs7-signature\b/i;
+const SMIME_MESSAGE = /^application\/(?:x-)?pkcs7-mime\b/i;
+const PGP_PART = /^application\/(?:(?:x-)?pgp-signature|pgp-encrypted)\b/i;
+
+/** Signed or encrypted mail, told by its shape alone. Nothing is verified. */
 export function inspectSecured(m: { contentType: string; attachments: AttachmentInfo[]; text: string }): SecuredNote {
-  throw new Error('inspectSecured: not built yet');
+  const type = m.contentType.toLowerCase();
+  const holds = (shape: RegExp) => m.attachments.some((part) => shape.test(part.contentType));
+
+  if (SMIME_MESSAGE.test(type)) return { kind: 'encrypted', scheme: 'S/MIME', note: ENCRYPTED };
+  if (type.startsWith('multipart/encrypted') || /^-----BEGIN PGP MESSAGE-----/m.test(m.text)) {
+    return { kind: 'encrypted', scheme: 'OpenPGP', note: ENCRYPTED };
+  }
+  if (holds(SMIME_SIGNATURE) || m.attachments.some((part) => /^smime\.p7s$/i.test(part.filename))) {
+    return { kind: 'signed', scheme: 'S/MIME', note: SIGNED };
+  }
+  if (holds(PGP_PART) || /^-----BEGIN PGP SIGNED MESSAGE-----/m.test(m.text)) {
+    return { kind: 'signed', scheme: 'OpenPGP', note: SIGNED };
+  }
+  return type.startsWith('multipart/signed') ? { kind: 'signed', note: SIGNED } : { kind: 'none', note: '' };
 }
 
+/** The wrapping of secured mail, no document. A file that was signed as a file ("invoice.xml.p7m") is one. */
 export function isCryptoPart(a: AttachmentInfo): boolean {
-  throw new Error('isCryptoPart: not built yet');
+  if (SMIME_MESSAGE.test(a.contentType)) return !/\.p7m$/i.test(a.filename) || /^smime\.p7m$/i.test(a.filename);
+  return SMIME_SIGNATURE.test(a.contentType) || PGP_PART.test(a.contentType);
 }
