@@ -1,14 +1,29 @@
+import { createHash } from 'node:crypto';
 import type { Hash } from '../records.ts';
 import type { Store } from './index.ts';
 
+/** Bytes that went bad on the disk are mended when the same mail comes by again. */
+const KEEP_BYTES = `
+  INSERT INTO blobs (hash, size, data) VALUES (?, ?, ?)
+  ON CONFLICT (hash) DO UPDATE SET size = excluded.size, data = excluded.data WHERE data IS NOT excluded.data`;
+
 export function putBlob(store: Store, bytes: Uint8Array): Hash {
-  throw new Error('putBlob: not built yet');
+  const hash = hashOf(bytes);
+  store.sql(KEEP_BYTES).run(hash, bytes.byteLength, bytes);
+  return hash;
 }
 
 export function getBlob(store: Store, hash: Hash): Buffer | null {
-  throw new Error('getBlob: not built yet');
+  const data = store.sql('SELECT data FROM blobs WHERE hash = ?').pluck().get(hash);
+  return data instanceof Buffer ? data : null;
 }
 
 export function verifyBlob(store: Store, hash: Hash): { ok: true } | { ok: false; reason: 'corrupt' | 'missing' } {
-  throw new Error('verifyBlob: not built yet');
+  const data = getBlob(store, hash);
+  if (!data) return { ok: false, reason: 'missing' };
+  return hashOf(data) === hash ? { ok: true } : { ok: false, reason: 'corrupt' };
+}
+
+function hashOf(bytes: Uint8Array): Hash {
+  return createHash('sha256').update(bytes).digest('hex');
 }

@@ -74,6 +74,11 @@ export class Store {
       .immediate();
   }
 
+  /** Several statements that hold together: a transaction of their own, or a part of the caller's. */
+  atomic<T>(fn: () => T): T {
+    return this.db.transaction(fn).immediate();
+  }
+
   secrets(backend: SecretBackend): SecretStore {
     return secretStore(this, backend);
   }
@@ -123,16 +128,16 @@ export class Store {
   }
 
   putMessage(m: PutMessage): void {
-    return messages.putMessage(this, m);
+    messages.putMessage(this, m);
   }
   getMessage(key: MessageKey): MessageRow | null {
     return messages.getMessage(this, key);
   }
   setFlags(m: MessageKey & { flags: string[] }): void {
-    return messages.setFlags(this, m);
+    messages.setFlags(this, m);
   }
   noteMoved(key: MessageKey): void {
-    return messages.noteMoved(this, key);
+    messages.noteMoved(this, key);
   }
 
   applyUidValidity(a: { accountId: number; folder: string; uidvalidity: number }): {
@@ -145,7 +150,7 @@ export class Store {
     return ranges.missingRanges(this, a);
   }
   markComplete(a: RangeAsk): void {
-    return ranges.markComplete(this, a);
+    ranges.markComplete(this, a);
   }
   incompleteMessages(a: {
     accountId: number;
@@ -155,7 +160,7 @@ export class Store {
     return ranges.incompleteMessages(this, a);
   }
   noteRefillTried(a: { accountId: number; folder: string; uidvalidity: number; uids: number[] }): void {
-    return ranges.noteRefillTried(this, a);
+    ranges.noteRefillTried(this, a);
   }
   attachmentsUnknown(a: { limit: number }): (MessageKey & { blobHash: Hash })[] {
     return ranges.attachmentsUnknown(this, a);
@@ -164,14 +169,14 @@ export class Store {
     return ranges.attachmentsUnknownCount(this, accountId);
   }
   setHasAttachment(key: MessageKey, yes: boolean): void {
-    return ranges.setHasAttachment(this, key, yes);
+    ranges.setHasAttachment(this, key, yes);
   }
 
   indexMessage(m: MessageKey & { subject: string; sender: string; body: string }): void {
-    return searchIndex.indexMessage(this, m);
+    searchIndex.indexMessage(this, m);
   }
   unindexMessage(key: MessageKey): void {
-    return searchIndex.unindexMessage(this, key);
+    searchIndex.unindexMessage(this, key);
   }
 
   folders(a: { accountId: number }): FolderRow[] {
@@ -249,16 +254,16 @@ export class Store {
     return outbox.claimNextSend(this, a);
   }
   noteHandedOver(a: { id: number }): void {
-    return outbox.noteHandedOver(this, a);
+    outbox.noteHandedOver(this, a);
   }
   markSent(a: { id: number; note?: string | null }): void {
-    return outbox.markSent(this, a);
+    outbox.markSent(this, a);
   }
   markSendFailed(a: { id: number; error: string; retry: boolean; now?: Ms | null; backoffMs?: number }): void {
-    return outbox.markSendFailed(this, a);
+    outbox.markSendFailed(this, a);
   }
   markSendUnknown(a: { id: number }): void {
-    return outbox.markSendUnknown(this, a);
+    outbox.markSendUnknown(this, a);
   }
   interruptedSends(a: { accountId: number }): { id: number; message_id: string; handed_at: Ms | null }[] {
     return outbox.interruptedSends(this, a);
@@ -309,7 +314,7 @@ export class Store {
     return drafts.recoveredDrafts(this, a);
   }
   markDraftsOffered(ids: number[]): void {
-    return drafts.markDraftsOffered(this, ids);
+    drafts.markDraftsOffered(this, ids);
   }
   discardDraft(a: { accountId: number; id: number }): DraftRow | null {
     return drafts.discardDraft(this, a);
@@ -338,7 +343,7 @@ export class Store {
     return owed.owedRuleActions(this, a);
   }
   ruleActionDone(id: number): void {
-    return owed.ruleActionDone(this, id);
+    owed.ruleActionDone(this, id);
   }
   ruleActionFailed(id: number, message: string): { givenUp: boolean } {
     return owed.ruleActionFailed(this, id, message);
@@ -350,7 +355,7 @@ export class Store {
     at: Ms;
     messageId?: string | null;
   }): void {
-    return owed.recordAutoSend(this, a);
+    owed.recordAutoSend(this, a);
   }
   lastAutoSend(a: {
     accountId: number;
@@ -404,7 +409,7 @@ export class Store {
     return calendar.excludeOccurrence(this, id, startsAt);
   }
   refreshEventSpan(id: number): void {
-    return calendar.refreshEventSpan(this, id);
+    calendar.refreshEventSpan(this, id);
   }
   occurrences(a: { from: Ms; to: Ms; calendarIds?: number[] | null }): Occurrence[] {
     return calendar.occurrences(this, a);

@@ -1,5 +1,9 @@
+import { bareAddress } from '../addresses.ts';
 import type { Hash, MessageKey, Ms } from '../records.ts';
+import { ownAddresses } from './accounts.ts';
+import { isFlagged } from './flags.ts';
 import type { Store } from './index.ts';
+import { joinConversation, messageIds } from './threading.ts';
 
 export interface MessageRow {
   // a row of `messages`, every column by its name
@@ -52,18 +56,199 @@ export interface PutMessage extends MessageKey {
   calendarMethod?: string | null;
 }
 
+/** Characters of the text that a list shows beside the subject. */
+const PREVIEW_LENGTH = 300;
+/** Enough of a text to find the preview in, however it is spaced. */
+const PREVIEW_SOURCE = 20_000;
+/** A move that was noted but whose message never came back under its new place is forgotten after this long. */
+const MARKS_KEPT_MS = 30 * 86_400_000;
+
+const AT_KEY = 'account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?';
+
+/** What a message says of itself, as columns. Null: this copy does not say. */
+interface Content {
+  thread_id: string | null;
+  message_id: string | null;
+  refs: string | null;
+  subject: string | null;
+  from_addr: string | null;
+  to_addrs: string | null;
+  cc_addrs: string | null;
+  date_utc: Ms | null;
+  flags: string | null;
+  outbound: 0 | 1;
+  mailing_list: 0 | 1;
+  body_complete: 0 | 1;
+  blob_hash: Hash | null;
+  has_attachment: 0 | 1 | null;
+  calendar_uid: string | null;
+  calendar_method: string | null;
+  preview: string;
+  html: string | null;
+}
+
+/** What was done with a message here, and when it came: it goes with the message wherever the server files it. */
+interface Marks {
+  fetched_at: Ms | null;
+  done_at: Ms | null;
+  starred: 0 | 1;
+  snoozed_until: Ms | null;
+}
+
+const INSERT = `
+  INSERT INTO messages (
+    account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, date_utc,
+    flags, outbound, mailing_list, body_complete, blob_hash, has_attachment, calendar_uid, calendar_method, preview,
+    html, fetched_at, done_at, starred, snoozed_until
+  ) VALUES (
+    @accountId, @folder, @uidvalidity, @uid, @thread_id, @message_id, @refs, @subject, @from_addr, @to_addrs, @cc_addrs,
+    @date_utc, COALESCE(@flags, '[]'), @outbound, @mailing_list, @body_complete, @blob_hash, @has_attachment,
+    @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until
+  )`;
+
+/** A message never changes on its server, so what an earlier copy told stays known when this one leaves it out. */
+const UPDATE = `
+  UPDATE messages SET
+    thread_id = COALESCE(@thread_id, thread_id), message_id = COALESCE(@message_id, message_id),
+    refs = COALESCE(@refs, refs), subject = COALESCE(@subject, subject), from_addr = COALESCE(@from_addr, from_addr),
+    to_addrs = COALESCE(@to_addrs, to_addrs), cc_addrs = COALESCE(@cc_addrs, cc_addrs),
+    date_utc = COALESCE(@date_utc, date_utc), flags = COALESCE(@flags, flags),
+    outbound = CASE WHEN @from_addr IS NULL THEN outbound ELSE @outbound END,
+    mailing_list = CASE WHEN @body_complete THEN @mailing_list ELSE MAX(mailing_list, @mailing_list) END,
+    body_complete = MAX(body_complete, @body_complete), blob_hash = COALESCE(@blob_hash, blob_hash),
+    has_attachment = COALESCE(@has_attachment, has_attachment),
+    calendar_uid = COALESCE(@calendar_uid, calendar_uid), calendar_method = COALESCE(@calendar_method, calendar_method),
+    preview = CASE WHEN @preview = '' THEN preview ELSE @preview END, html = COALESCE(@html, html)
+  WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND uid = @uid`;
+
 export function putMessage(store: Store, m: PutMessage): void {
-  throw new Error('putMessage: not built yet');
+  store.atomic(() => {
+    const own = ownAddresses(store, m.accountId);
+    // The mailbox was removed while this message was on its way.
+    if (!own) return;
+    const { accountId, folder, uidvalidity, uid } = m;
+    const key = { accountId, folder, uidvalidity, uid };
+    const content = contentOf(store, m, own);
+    const held = store.sql(`SELECT 1 FROM messages WHERE ${AT_KEY}`).get(accountId, folder, uidvalidity, uid);
+    if (held) store.sql(UPDATE).run({ ...key, ...content });
+    else store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, accountId, content) });
+  });
 }
 
 export function getMessage(store: Store, key: MessageKey): MessageRow | null {
-  throw new Error('getMessage: not built yet');
+  const row = store
+    .sql(`SELECT * FROM messages WHERE ${AT_KEY}`)
+    .get(key.accountId, key.folder, key.uidvalidity, key.uid);
+  return (row as MessageRow | undefined) ?? null;
 }
 
 export function setFlags(store: Store, m: MessageKey & { flags: string[] }): void {
-  throw new Error('setFlags: not built yet');
+  store
+    .sql(`UPDATE messages SET flags = ? WHERE ${AT_KEY}`)
+    .run(JSON.stringify(m.flags), m.accountId, m.folder, m.uidvalidity, m.uid);
 }
 
 export function noteMoved(store: Store, key: MessageKey): void {
-  throw new Error('noteMoved: not built yet');
+  keepMarks(store, AT_KEY, [key.accountId, key.folder, key.uidvalidity, key.uid]);
+}
+
+/** Notes the marks of the rows that `where` names, for when the same messages come back under other numbers. */
+export function keepMarks(store: Store, where: string, values: (string | number)[]): void {
+  const now = Date.now();
+  store.sql('DELETE FROM kept_marks WHERE noted_at < ?').run(now - MARKS_KEPT_MS);
+  store
+    .sql(`
+      INSERT INTO kept_marks
+        (account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, noted_at)
+      SELECT account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, ?
+      FROM messages WHERE ${where}`)
+    .run(now, ...values);
+}
+
+function contentOf(store: Store, m: PutMessage, own: Set<string>): Content {
+  const messageId = m.messageId?.trim() || null;
+  const references = messageIds(m.references);
+  const named = [...references, ...messageIds(m.inReplyTo), ...messageIds(messageId)];
+  return {
+    thread_id: joinConversation(store, m.accountId, [...new Set(named)]),
+    message_id: messageId,
+    refs: references.join(' ') || null,
+    subject: m.subject ?? null,
+    from_addr: m.fromAddr ?? null,
+    to_addrs: addressLine(m.to),
+    cc_addrs: addressLine(m.cc),
+    date_utc: m.dateUtc ?? null,
+    flags: m.flags ?? null,
+    outbound: own.has(bareAddress(m.fromAddr)) ? 1 : 0,
+    mailing_list: m.listUnsubscribe?.trim() ? 1 : 0,
+    body_complete: m.bodyComplete ? 1 : 0,
+    blob_hash: m.blobHash ?? null,
+    has_attachment: typeof m.hasAttachment === 'boolean' ? (m.hasAttachment ? 1 : 0) : null,
+    calendar_uid: m.calendarUid ?? null,
+    calendar_method: m.calendarMethod?.toUpperCase() ?? null,
+    preview: previewOf(m.previewText),
+    html: m.html ?? null,
+  };
+}
+
+function marksOfNew(store: Store, accountId: number, content: Content): Marks {
+  const kept = takeKeptMarks(store, accountId, content);
+  if (kept) return kept;
+  return {
+    fetched_at: nextArrival(store, accountId),
+    done_at: content.outbound ? doneBefore(store, accountId, content) : null,
+    starred: isFlagged(content.flags) ? 1 : 0,
+    snoozed_until: null,
+  };
+}
+
+function takeKeptMarks(store: Store, accountId: number, content: Content): Marks | undefined {
+  const kept = store
+    .sql(`
+      SELECT rowid, fetched_at, done_at, starred, snoozed_until FROM kept_marks
+      WHERE account_id = @accountId AND blob_hash = @blob_hash
+      UNION ALL
+      SELECT rowid, fetched_at, done_at, starred, snoozed_until FROM kept_marks
+      WHERE account_id = @accountId AND message_id = @message_id AND (blob_hash IS NULL OR @blob_hash IS NULL)
+      LIMIT 1`)
+    .get({ accountId, blob_hash: content.blob_hash, message_id: content.message_id }) as
+    | (Marks & { rowid: number })
+    | undefined;
+  if (!kept) return undefined;
+  const { rowid, ...marks } = kept;
+  store.sql('DELETE FROM kept_marks WHERE rowid = ?').run(rowid);
+  return marks;
+}
+
+/** Arrivals rise strictly, also when the clock is set back: whoever looks for new mail compares nothing else. */
+function nextArrival(store: Store, accountId: number): Ms {
+  return store
+    .sql('UPDATE accounts SET last_arrival = MAX(last_arrival + 1, ?) WHERE id = ? RETURNING last_arrival')
+    .pluck()
+    .get(Date.now(), accountId) as Ms;
+}
+
+/** The Sent copy of the answer that settled a conversation must not reopen it. */
+function doneBefore(store: Store, accountId: number, content: Content): Ms | null {
+  if (content.thread_id === null || content.date_utc === null) return null;
+  const doneAt = store
+    .sql('SELECT MAX(done_at) FROM messages WHERE account_id = ? AND thread_id = ?')
+    .pluck()
+    .get(accountId, content.thread_id) as Ms | null;
+  return doneAt !== null && content.date_utc <= doneAt ? doneAt : null;
+}
+
+function addressLine(value: string | string[] | null | undefined): string | null {
+  if (value === null || value === undefined) return null;
+  return typeof value === 'string' ? value : value.join(', ');
+}
+
+function previewOf(text: string | null | undefined): string {
+  const start = (text ?? '').trimStart().slice(0, PREVIEW_SOURCE);
+  // A cut inside a surrogate pair would leave half a character.
+  return start
+    .replace(/\s+/g, ' ')
+    .slice(0, PREVIEW_LENGTH)
+    .replace(/[\uD800-\uDBFF]$/, '')
+    .trimEnd();
 }

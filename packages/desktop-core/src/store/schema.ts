@@ -1,5 +1,6 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import { type Migration, migrateSchema } from './migrations.ts';
+import { THREAD_KEY } from './threading.ts';
 
 /**
  * Rules for every table: no foreign keys and no trigger that can refuse a write, because single rows are inserted,
@@ -9,7 +10,8 @@ import { type Migration, migrateSchema } from './migrations.ts';
 const MAIL_TABLES = `
   CREATE TABLE accounts (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
-    email TEXT NOT NULL
+    email TEXT NOT NULL,
+    last_arrival INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE account_aliases (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -19,38 +21,40 @@ const MAIL_TABLES = `
   );
   CREATE INDEX account_aliases_account ON account_aliases (account_id);
 
+  -- The long texts stand last: what lists read is then found without walking past them.
   CREATE TABLE messages (
     account_id INTEGER NOT NULL,
     folder TEXT NOT NULL,
     uidvalidity INTEGER NOT NULL,
     uid INTEGER NOT NULL,
     thread_id TEXT,
-    message_id TEXT,
-    refs TEXT,
-    subject TEXT,
-    from_addr TEXT,
-    to_addrs TEXT,
-    cc_addrs TEXT,
-    preview TEXT NOT NULL DEFAULT '',
-    html TEXT,
     date_utc INTEGER,
     fetched_at INTEGER,
     flags TEXT NOT NULL DEFAULT '[]',
     done_at INTEGER,
     outbound INTEGER NOT NULL DEFAULT 0,
     mailing_list INTEGER NOT NULL DEFAULT 0,
-    body_complete INTEGER NOT NULL DEFAULT 0,
-    blob_hash TEXT,
     starred INTEGER NOT NULL DEFAULT 0,
     snoozed_until INTEGER,
     has_attachment INTEGER,
+    body_complete INTEGER NOT NULL DEFAULT 0,
+    refill_tries INTEGER NOT NULL DEFAULT 0,
+    blob_hash TEXT,
+    message_id TEXT,
     calendar_uid TEXT,
     calendar_method TEXT,
-    refill_tries INTEGER NOT NULL DEFAULT 0,
+    from_addr TEXT,
+    subject TEXT,
+    preview TEXT NOT NULL DEFAULT '',
+    to_addrs TEXT,
+    cc_addrs TEXT,
+    refs TEXT,
+    html TEXT,
     PRIMARY KEY (account_id, folder, uidvalidity, uid)
   );
   CREATE INDEX messages_blob ON messages (blob_hash);
   CREATE INDEX messages_thread ON messages (account_id, thread_id);
+  CREATE INDEX messages_conversation ON messages (account_id, ${THREAD_KEY});
   CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
   CREATE INDEX messages_calendar ON messages (calendar_uid);
 
@@ -89,7 +93,7 @@ const MAIL_TABLES = `
     UNIQUE (account_id, folder, uidvalidity, uid)
   );
   CREATE VIRTUAL TABLE message_search USING fts5 (
-    subject, sender, body, content='', contentless_delete=1, prefix='2 3'
+    subject, sender, body, content='', contentless_delete=1, prefix='1 2 3'
   );
   CREATE TABLE kept_marks (
     account_id INTEGER NOT NULL,

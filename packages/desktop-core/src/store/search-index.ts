@@ -2,9 +2,23 @@ import type { MessageKey } from '../records.ts';
 import type { Store } from './index.ts';
 
 export function indexMessage(store: Store, m: MessageKey & { subject: string; sender: string; body: string }): void {
-  throw new Error('indexMessage: not built yet');
+  store.atomic(() => {
+    unindexMessage(store, m);
+    const { lastInsertRowid } = store
+      .sql('INSERT INTO search_map (account_id, folder, uidvalidity, uid) VALUES (?, ?, ?, ?)')
+      .run(m.accountId, m.folder, m.uidvalidity, m.uid);
+    store
+      .sql('INSERT INTO message_search (rowid, subject, sender, body) VALUES (?, ?, ?, ?)')
+      .run(lastInsertRowid, m.subject, m.sender, m.body);
+  });
 }
 
 export function unindexMessage(store: Store, key: MessageKey): void {
-  throw new Error('unindexMessage: not built yet');
+  store.atomic(() => {
+    const id = store
+      .sql('DELETE FROM search_map WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ? RETURNING id')
+      .pluck()
+      .get(key.accountId, key.folder, key.uidvalidity, key.uid);
+    if (id !== undefined) store.sql('DELETE FROM message_search WHERE rowid = ?').run(id);
+  });
 }
