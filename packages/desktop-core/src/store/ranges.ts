@@ -1,5 +1,8 @@
 import type { Hash, MessageKey } from '../records.ts';
+import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
+import { keepMarks } from './messages.ts';
+import { unindexWhere } from './search-index.ts';
 
 export interface RangeAsk {
   accountId: number;
@@ -9,43 +12,117 @@ export interface RangeAsk {
   hi: number;
 }
 
+/** Opens a transaction of its own. */
 export function applyUidValidity(
   store: Store,
   a: { accountId: number; folder: string; uidvalidity: number },
 ): { reset: boolean; previous: number | null } {
-  throw new Error('applyUidValidity: not built yet');
+  return store.transaction(() => {
+    const previous = store
+      .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
+      .pluck()
+      .get(a.accountId, a.folder) as number | undefined;
+    if (previous === a.uidvalidity || !accountRow(store, a.accountId))
+      return { reset: false, previous: previous ?? null };
+    store
+      .sql('INSERT OR REPLACE INTO folders (account_id, name, uidvalidity) VALUES (?, ?, ?)')
+      .run(a.accountId, a.folder, a.uidvalidity);
+    if (previous === undefined) return { reset: false, previous: null };
+    discardOtherNumbering(store, [a.accountId, a.folder, a.uidvalidity]);
+    return { reset: true, previous };
+  });
+}
+
+/** The numbers of the old numbering name other messages now, or none. */
+function discardOtherNumbering(store: Store, current: [accountId: number, folder: string, uidvalidity: number]): void {
+  const old = 'account_id = ? AND folder = ? AND uidvalidity <> ?';
+  keepMarks(store, old, current);
+  unindexWhere(store, old, current);
+  store.sql(`DELETE FROM messages WHERE ${old}`).run(...current);
+  store.sql(`DELETE FROM synced_ranges WHERE ${old}`).run(...current);
 }
 
 export function missingRanges(store: Store, a: RangeAsk): { lo: number; hi: number }[] {
-  throw new Error('missingRanges: not built yet');
+  const missing: { lo: number; hi: number }[] = [];
+  let next = a.lo;
+  for (const done of rangesTouching(store, a)) {
+    if (done.lo > next) missing.push({ lo: next, hi: done.lo - 1 });
+    next = Math.max(next, done.hi + 1);
+  }
+  if (next <= a.hi) missing.push({ lo: next, hi: a.hi });
+  return missing;
 }
 
+/** Neighbours grow together, so that a fully fetched folder is one range. */
 export function markComplete(store: Store, a: RangeAsk): void {
-  throw new Error('markComplete: not built yet');
+  if (a.lo > a.hi || !accountRow(store, a.accountId)) return;
+  store.atomic(() => {
+    const joined = rangesTouching(store, { ...a, lo: a.lo - 1, hi: a.hi + 1 });
+    const forget = store.sql('DELETE FROM synced_ranges WHERE rowid = ?');
+    for (const range of joined) forget.run(range.rowid);
+    store
+      .sql('INSERT INTO synced_ranges (account_id, folder, uidvalidity, lo, hi) VALUES (?, ?, ?, ?, ?)')
+      .run(
+        a.accountId,
+        a.folder,
+        a.uidvalidity,
+        Math.min(a.lo, ...joined.map((range) => range.lo)),
+        Math.max(a.hi, ...joined.map((range) => range.hi)),
+      );
+  });
+}
+
+function rangesTouching(store: Store, a: RangeAsk): { rowid: number; lo: number; hi: number }[] {
+  return store
+    .sql(`
+      SELECT rowid, lo, hi FROM synced_ranges
+      WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND hi >= ? AND lo <= ? ORDER BY lo`)
+    .all(a.accountId, a.folder, a.uidvalidity, a.lo, a.hi) as { rowid: number; lo: number; hi: number }[];
 }
 
 export function incompleteMessages(
   store: Store,
   a: { accountId: number; folder: string; giveUpAfter?: number },
 ): { uid: number; uidvalidity: number }[] {
-  throw new Error('incompleteMessages: not built yet');
+  return store
+    .sql(`
+      SELECT uid, uidvalidity FROM messages
+      WHERE account_id = ? AND folder = ? AND body_complete = 0 AND refill_tries < ?
+      ORDER BY refill_tries, uid DESC`)
+    .all(a.accountId, a.folder, a.giveUpAfter ?? Number.MAX_SAFE_INTEGER) as { uid: number; uidvalidity: number }[];
 }
 
 export function noteRefillTried(
   store: Store,
   a: { accountId: number; folder: string; uidvalidity: number; uids: number[] },
 ): void {
-  throw new Error('noteRefillTried: not built yet');
+  const tried = store.sql(`
+    UPDATE messages SET refill_tries = refill_tries + 1
+    WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ? AND body_complete = 0`);
+  store.atomic(() => {
+    for (const uid of a.uids) tried.run(a.accountId, a.folder, a.uidvalidity, uid);
+  });
 }
 
+const NOT_JUDGED = 'has_attachment IS NULL AND blob_hash IS NOT NULL';
+
 export function attachmentsUnknown(store: Store, a: { limit: number }): (MessageKey & { blobHash: Hash })[] {
-  throw new Error('attachmentsUnknown: not built yet');
+  return store
+    .sql(`
+      SELECT account_id AS accountId, folder, uidvalidity, uid, blob_hash AS blobHash
+      FROM messages WHERE ${NOT_JUDGED} LIMIT ?`)
+    .all(a.limit) as (MessageKey & { blobHash: Hash })[];
 }
 
 export function attachmentsUnknownCount(store: Store, accountId: number): number {
-  throw new Error('attachmentsUnknownCount: not built yet');
+  return store
+    .sql(`SELECT COUNT(*) FROM messages WHERE account_id = ? AND ${NOT_JUDGED}`)
+    .pluck()
+    .get(accountId) as number;
 }
 
 export function setHasAttachment(store: Store, key: MessageKey, yes: boolean): void {
-  throw new Error('setHasAttachment: not built yet');
+  store
+    .sql('UPDATE messages SET has_attachment = ? WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?')
+    .run(yes ? 1 : 0, key.accountId, key.folder, key.uidvalidity, key.uid);
 }

@@ -57,6 +57,8 @@ const MAIL_TABLES = `
   CREATE INDEX messages_conversation ON messages (account_id, ${THREAD_KEY});
   CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
   CREATE INDEX messages_calendar ON messages (calendar_uid);
+  CREATE INDEX messages_incomplete ON messages (account_id, folder) WHERE body_complete = 0;
+  CREATE INDEX messages_not_judged ON messages (account_id) WHERE has_attachment IS NULL AND blob_hash IS NOT NULL;
 
   CREATE TABLE blobs (
     hash TEXT PRIMARY KEY,

@@ -22,3 +22,13 @@ export function unindexMessage(store: Store, key: MessageKey): void {
     if (id !== undefined) store.sql('DELETE FROM message_search WHERE rowid = ?').run(id);
   });
 }
+
+/** Takes out many at once, in the order of the index: in any other it costs thirty times as much. */
+export function unindexWhere(store: Store, where: string, values: (string | number)[]): void {
+  const ids = store
+    .sql(`DELETE FROM search_map WHERE ${where} RETURNING id`)
+    .pluck()
+    .all(...values) as number[];
+  const forget = store.sql('DELETE FROM message_search WHERE rowid = ?');
+  for (const id of ids.sort((one, other) => one - other)) forget.run(id);
+}
