@@ -1,56 +1,80 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Rectangle } from 'electron';
 import type { WindowBounds } from './devtools.ts';
 import type { Session, WindowRecord } from './seams.ts';
 import { isHeadless } from './testing.ts';
 
-type Place = Pick<WindowRecord, 'bounds' | 'visible' | 'minimized' | 'maximized' | 'fullScreen'>;
+type WindowState = NonNullable<WindowBounds['windowState']>;
 
 /** A window as it stands on the person's screen. */
 export interface OnScreen {
   bounds: Rectangle;
-  state: NonNullable<WindowBounds['windowState']>;
+  state: WindowState;
+}
+
+/** How long desktops take to bring a window back; numbers given meanwhile are lost. */
+const RESTORING_MS = 300;
+
+/** Makes the real window as its record says. */
+export class Mirror {
+  #shown: OnScreen | undefined;
+
+  async show(session: Session, record: WindowRecord): Promise<void> {
+    const wanted: OnScreen = { bounds: record.bounds, state: stateOf(record) };
+    const before = this.#shown;
+    this.#shown = wanted;
+    if (isHeadless()) return showSize(session, record.bounds);
+
+    // A minimised page believes itself unseen and would draw no frame.
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: !record.visible });
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    const set = (bounds: WindowBounds) => session.tell('Browser.setWindowBounds', { windowId, bounds });
+    const { x, y, width, height } = record.bounds;
+    const numbers = { left: x, top: y, width, height };
+    // The engine takes numbers for a window in its normal state only, and never together with a state.
+    if (!before) {
+      set(numbers);
+      if (wanted.state !== 'normal') set({ windowState: wanted.state });
+      return;
+    }
+    if (before.state !== wanted.state) set({ windowState: wanted.state });
+    if (sameBounds(before.bounds, wanted.bounds)) return;
+    if (wanted.state !== 'normal') {
+      // Still to be done when the window is back.
+      this.#shown = { ...wanted, bounds: before.bounds };
+      return;
+    }
+    if (before.state !== 'normal') await sleep(RESTORING_MS);
+    set(numbers);
+  }
+
+  /** What the person has changed since the last look; undefined when that is nothing. */
+  async look(session: Session): Promise<OnScreen | undefined> {
+    const { bounds } = await session.send('Browser.getWindowForTarget');
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    const seen: OnScreen = { bounds: { x: left, y: top, width, height }, state: windowState };
+    const before = this.#shown;
+    this.#shown = seen;
+    return before?.state === seen.state && sameBounds(before.bounds, seen.bounds) ? undefined : seen;
+  }
 }
 
 /**
- * Makes the real window as the record says. Without a display only the size matters, and the page is told it directly:
- * a window that nobody sees still has an invisible row of tabs that takes room from its page.
+ * Without a display only the size matters, and the page is told it directly: a window that nobody sees still has an
+ * invisible row of tabs that takes room from its page.
  */
-export async function showRecord(session: Session, record: Place): Promise<void> {
-  const { x, y, width, height } = record.bounds;
-  if (isHeadless()) {
-    const screen = { screenWidth: width, screenHeight: height };
-    session.tell('Emulation.setDeviceMetricsOverride', {
-      width,
-      height,
-      deviceScaleFactor: 1,
-      mobile: false,
-      ...screen,
-    });
-    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
-    return;
-  }
-  const windowState = stateOf(record);
-  // A minimised page believes itself unseen and would draw no frame.
-  session.tell('Emulation.setFocusEmulationEnabled', { enabled: !record.visible });
-  const { windowId } = await session.send('Browser.getWindowForTarget');
-  // The engine refuses numbers and a state in one command, and numbers for a window that is not in its normal state.
-  if (windowState === 'normal') {
-    session.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    session.tell('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } });
-  } else {
-    session.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-  }
-}
-
-export async function readScreen(session: Session): Promise<OnScreen> {
-  const { bounds } = await session.send('Browser.getWindowForTarget');
-  const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
-  return { bounds: { x: left, y: top, width, height }, state: windowState };
+function showSize(session: Session, { width, height }: Rectangle): void {
+  const size = { width, height, screenWidth: width, screenHeight: height };
+  session.tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false });
+  session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
 }
 
 /** There are no hidden windows outside, so a hidden one is minimised. */
-function stateOf({ visible, minimized, maximized, fullScreen }: Place): OnScreen['state'] {
+function stateOf({ visible, minimized, maximized, fullScreen }: WindowRecord): WindowState {
   if (!visible || minimized) return 'minimized';
   if (fullScreen) return 'fullscreen';
   return maximized ? 'maximized' : 'normal';
 }
+
+const sameBounds = (one: Rectangle, other: Rectangle): boolean =>
+  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height;

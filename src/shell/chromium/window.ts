@@ -7,8 +7,8 @@ import { engine } from './engine.ts';
 import { refusable } from './events.ts';
 import { happened } from './hooks.ts';
 import { menuKeys } from './menu.ts';
-import { type OnScreen, readScreen, showRecord } from './mirror.ts';
-import type { WindowRecord } from './seams.ts';
+import { Mirror, type OnScreen } from './mirror.ts';
+import type { Session, WindowRecord } from './seams.ts';
 import { isHeadless, record as recordForChecks } from './testing.ts';
 import type { WebContentsView } from './view.ts';
 
@@ -59,7 +59,8 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   readonly contentView = new ContentView(this);
   /** Where the window goes when it is no longer maximised. */
   #normalBounds: Electron.Rectangle;
-  #lastSeen: OnScreen | undefined;
+  #mirror = new Mirror();
+  #looking: NodeJS.Timeout | undefined;
 
   static getAllWindows(): BrowserWindow[] {
     return [...windows].filter((window) => !window.record.destroyed);
@@ -90,8 +91,8 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     };
     this.#normalBounds = this.record.bounds;
     this.webContents = new WebContents(options.webPreferences ?? {}, {
-      whilePaused: (channel) => void showRecord(channel, this.record).catch(logUnlessGone),
-      close: () => this.close(),
+      whilePaused: (channel) => this.#show(channel),
+      close: () => void this.#look().then(() => this.close()),
     });
     windows.add(this);
     this.#watch();
@@ -247,9 +248,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     page.hear('close', () => this.close());
     page.hear('chord', (chord) => menuKeys.pressChord(String(chord), this));
     page.hear('title', (title) => this.#pageTitled(String(title)));
-    if (!isHeadless()) {
-      page.hear('frame-changed', (focused) => void this.#look(focused === true).catch(logUnlessGone));
-    }
+    if (!isHeadless()) page.hear('frame-changed', (focused) => this.#frameChanged(focused === true));
   }
 
   #pageTitled(title: string): void {
@@ -259,16 +258,20 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     else this.record.title = title;
   }
 
-  /** The person may have moved, resized, minimised or left the window. */
-  async #look(focused: boolean): Promise<void> {
-    const seen = await readScreen(this.webContents.page);
-    const before = this.#lastSeen;
-    this.#lastSeen = seen;
-    const changed = before?.state !== seen.state || !sameBounds(before.bounds, seen.bounds);
-    if (this.record.destroyed || !before) return;
-    // What we ordered ourselves may not have happened yet: only what has changed outside since the last look counts.
-    if (changed) this.#adopt(seen);
+  /** The person has moved, resized, minimised or left the window, or come back to it. */
+  #frameChanged(focused: boolean): void {
     if (this.record.visible) this.#change({ focused }, 'seen');
+    clearTimeout(this.#looking);
+    this.#looking = setTimeout(() => this.#look(), SETTLING_MS).unref();
+  }
+
+  async #look(): Promise<void> {
+    const seen = await this.#mirror.look(this.webContents.page).catch(logUnlessGone);
+    if (seen) this.#adopt(seen);
+  }
+
+  #show(session: Session): void {
+    this.#mirror.show(session, { ...this.record }).catch(logUnlessGone);
   }
 
   #adopt({ bounds, state }: OnScreen): void {
@@ -289,7 +292,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     const resized = now.bounds.width !== before.bounds.width || now.bounds.height !== before.bounds.height;
     if (!now.maximized && !now.fullScreen) this.#normalBounds = now.bounds;
     const placed = moved || resized || SHOWN.some((name) => before[name] !== now[name]);
-    if (placed && cause === 'ordered') void showRecord(this.webContents.page, { ...now }).catch(logUnlessGone);
+    if (placed && cause === 'ordered') this.#show(this.webContents.page);
 
     if (before.focused && !now.focused) this.emit('blur');
     if (before.visible !== now.visible) this.emit(now.visible ? 'show' : 'hide');
@@ -300,6 +303,9 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     if (!before.focused && now.focused) this.emit('focus');
   }
 }
+
+/** Desktops move a window about while they restore it: only where it ends up counts. */
+const SETTLING_MS = 200;
 
 const SHOWN = ['visible', 'minimized', 'maximized', 'fullScreen'] as const;
 
@@ -335,6 +341,3 @@ function firstBounds(options: Electron.BrowserWindowConstructorOptions): Electro
     ...size,
   };
 }
-
-const sameBounds = (one: Electron.Rectangle, other: Electron.Rectangle): boolean =>
-  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height;
