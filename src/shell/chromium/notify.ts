@@ -81,7 +81,7 @@ export class Notification
       'desktop-entry': new Variant('s', 'veltrane-mail'),
     };
     const body = readsMarkup ? escapeMarkup(this.body) : this.body;
-    const content = [program.name, 0, 'veltrane-mail', this.title, body, ['default', 'Open'], hints, -1];
+    const content = [program.name, 0, '', this.title, body, ['default', 'Open'], hints, -1];
     const [id] = await bus.call(SERVICE, 'Notify', 'susssasa{sv}i', ...content);
     shown.set(id, this);
     return id;

@@ -59,7 +59,7 @@ export function createTrayItem(library: Library, icon: string, menuPath: string,
     },
     signals: { NewToolTip: {} },
   });
-  return new Item('org.kde.StatusNotifierItem');
+  return withMembers(new Item('org.kde.StatusNotifierItem'));
 }
 
 /** The icon's menu, which the panel draws itself: com.canonical.dbusmenu. Its items do not change. */
@@ -129,5 +129,13 @@ export function createTrayMenu(library: Library, menu: Menu): Interface {
       AboutToShowGroup: { inSignature: 'ai', outSignature: 'aiai' },
     },
   });
-  return new TrayMenu('com.canonical.dbusmenu');
+  return withMembers(new TrayMenu('com.canonical.dbusmenu'));
+}
+
+/** The library gives every object empty fields, which hide the members that were configured for its class. */
+function withMembers<Served extends Interface>(served: Served): Served {
+  delete served.$properties;
+  delete served.$methods;
+  delete served.$signals;
+  return served;
 }
