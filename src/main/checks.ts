@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { app } from '../shell/index.ts';
 import { SITE_SHOTS } from './switches.ts';
 
@@ -12,6 +14,12 @@ export function checkAsked(argv: readonly string[] = process.argv): Check | null
 }
 
 export function runCheck(check: Check): void {
+  if (check === 'icons') {
+    // No part of an installed copy, so the bundle must not take it in.
+    const script = join(import.meta.dirname, '../../scripts/icons.ts');
+    import(pathToFileURL(script).href).then(() => app.exit(0));
+    return;
+  }
   console.error(`This version has no "${check}" run yet.`);
   app.exit(1);
 }

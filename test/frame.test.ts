@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { CSP } from '../src/main/window.ts';
+import { newComputer, Program, until } from './support/program.ts';
+
+/** The page keeps what the main process asks its composer for. */
+const KEEP_COMPOSER_PUSHES = `
+  globalThis.composed = [];
+  addEventListener('DOMContentLoaded', () => vtr.onMenuCompose((draft) => composed.push(draft)));`;
+const composed = (program: Program): Promise<unknown[]> => program.page('composed');
+
+const draft = (to: string, subject = '') => ({ to: [to], cc: [], bcc: [], subject, body: '' });
+
+test('an email link reaches the composer of the one running copy, once its page is there', async () => {
+  using computer = newComputer();
+  computer.environment.TEST_PAGE_SCRIPT = KEEP_COMPOSER_PUSHES;
+  await using first = new Program(computer, 'mailto:first@b.c');
+  await first.loaded();
+  assert.deepEqual(await composed(first), [draft('first@b.c')]);
+
+  await using second = new Program(computer, 'mailto:a@b.c?subject=Hi');
+  assert.equal(await second.exited, 0);
+  assert.equal(second.output, '', 'it hands over and starts nothing of its own');
+  await until(async () => (await composed(first)).length === 2);
+
+  // A window that is gone is built anew, and its page is waited for too.
+  await first.run(({ frame }) => frame.mainWindow?.destroy());
+  await using third = new Program(computer, '--compose');
+  await third.exited;
+  await until(() => first.run(({ frame }) => frame.mainWindow?.isDestroyed() === false));
+  await first.loaded();
+  assert.deepEqual(await composed(first), [null]);
+});
+
+test('a store that cannot be read ends the start with a sentence, a report and code 1', async () => {
+  using computer = newComputer();
+  writeFileSync(join(computer.data, 'mail.db'), randomBytes(4096));
+  await using program = new Program(computer);
+  assert.equal(await program.exited, 1);
+  assert.match(program.output, /Mail could not start/);
+  assert.match(
+    program.output,
+    /Nothing has been lost — your mail is on the server\. Please send this message to support\.$/m,
+  );
+  const reports = readFileSync(join(computer.data, 'crash-reports.jsonl'), 'utf8').trimEnd().split('\n');
+  const { where, fatal } = JSON.parse(reports[0] ?? '');
+  assert.deepEqual([reports.length, where, fatal], [1, 'boot', true]);
+});
+
+test('a page stays where it is, runs nothing foreign and reaches nothing but the bridge', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  const seen = await program.page<{ policies: string[] }>(`(async () => {
+    const policies = [];
+    document.addEventListener('securitypolicyviolation', (event) => policies.push(event.originalPolicy));
+    const inline = document.createElement('script');
+    inline.textContent = 'globalThis.inlineRan = true';
+    document.head.append(inline);
+    const fetched = await fetch('https://a.example/').then(() => 'fetched', () => 'refused');
+    await new Promise((resolve) => setTimeout(resolve));
+    return { fetched, inlineRan: 'inlineRan' in globalThis, names: [typeof require, typeof process], policies };
+  })()`);
+  const { policies, ...rest } = seen;
+  assert.deepEqual(rest, { fetched: 'refused', inlineRan: false, names: ['undefined', 'undefined'] });
+  // One came with the answer, one stands in the page's own head, which cannot name frame ancestors.
+  assert.deepEqual(new Set(policies), new Set([CSP, CSP.replace(" frame-ancestors 'none';", '')]));
+
+  const opened = () =>
+    program.run(({ shell }) =>
+      (shell.testing?.log ?? []).filter(({ kind }) => kind === 'openExternal').map(({ url }) => String(url)),
+    );
+  const click = (href: string) =>
+    program.page(`Object.assign(document.createElement('a'), { href: ${JSON.stringify(href)} }).click()`);
+  const address = await program.page('location.href');
+  for (const href of ['file:///etc/passwd', 'data:text/html,hi', 'https://a.example/x', 'mailto:a@b.c']) {
+    await click(href);
+    // The next click would call off a navigation that is still being asked about.
+    if (/^(https|mailto)/.test(href)) await until(async () => (await opened()).includes(href), href);
+    else await pause(200);
+  }
+  await program.page('void window.open("https://window.example/")');
+  await until(async () => (await opened()).length === 3, 'the window');
+  await pause(200);
+  assert.deepEqual(await opened(), ['https://a.example/x', 'mailto:a@b.c', 'https://window.example/']);
+  assert.equal(await program.page('location.href'), address);
+});
+
+test('the window opens where it can be seen, and a quit leaves everything written', async () => {
+  using computer = newComputer();
+  writeFileSync(join(computer.data, 'window.json'), '{"x":5000,"y":0,"width":500,"height":300,"maximized":false}');
+  await using program = await new Program(computer).loaded();
+  const bounds = await program.run(({ frame }) => frame.mainWindow?.getBounds());
+  assert.deepEqual(bounds, { x: 580, y: 260, width: 760, height: 520 });
+
+  await program.run(({ frame }) => frame.mainWindow?.setBounds({ x: 10, y: 20, width: 900, height: 700 }));
+  assert.equal(await program.quit(), 0);
+  assert.equal(
+    readFileSync(join(computer.data, 'window.json'), 'utf8'),
+    '{"x":10,"y":20,"width":900,"height":700,"maximized":false}',
+  );
+  assert.equal(existsSync(join(computer.data, 'mail.db-wal')), false, 'the store was closed');
+});
+
+test('the page asks by name and is answered in the envelope, a stranger is not', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  const timer = () => program.run(({ frame }) => frame.syncTimer !== null);
+
+  assert.deepEqual(await program.page('vtr.setCheckMinutes("0")'), { ok: true, data: { minutes: 0 } });
+  assert.equal(await timer(), false);
+  const refusal = { ok: false, code: 'BAD_CHOICE', message: 'Choose one of the times offered.' };
+  assert.deepEqual(await program.page('vtr.setCheckMinutes(7)'), refusal);
+  const choices = [2, 5, 10, 15, 30, 0];
+  assert.deepEqual(await program.page('vtr.checkMinutes()'), { ok: true, data: { minutes: 0, choices } });
+  assert.deepEqual(await program.page('vtr.openLink("file:///etc/passwd")'), { ok: true, data: { opened: false } });
+  const about = await program.page<{ storePath: string }>('vtr.about()');
+  assert.equal(about.storePath, join(computer.data, 'mail.db'));
+
+  await program.page('vtr.contextHint({ kind: "link", url: "https://a.example", index: "x", label: "no" })');
+  assert.deepEqual(await program.run(({ frame }) => frame.lastContextHint), {
+    kind: 'link',
+    index: null,
+    folder: null,
+    folderKind: null,
+    inBin: false,
+    url: 'https://a.example',
+    id: null,
+    rich: false,
+  });
+
+  const stranger = join(computer.data, 'stranger.html');
+  writeFileSync(stranger, '<title>Not ours</title>');
+  const told = await program.run(
+    async ({ shell }, preload, url) => {
+      const window = new shell.BrowserWindow({ show: false, webPreferences: { preload } });
+      await window.loadURL(url);
+      return window.webContents.executeJavaScript('vtr.checkMinutes()');
+    },
+    join(import.meta.dirname, '../build/main/bridge.cjs'),
+    `file://${encodeURI(stranger)}`,
+  );
+  assert.deepEqual(told, { ok: false, code: 'ERROR', message: 'Only the pages of this program may ask.' });
+});

@@ -1,0 +1,119 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Frame } from '../../src/main/frame.ts';
+
+const ROOT = resolve(import.meta.dirname, '../..');
+const PATIENCE_MS = 20_000;
+
+/** A person's computer: folders of its own, no display. Every program started on it finds what the others left. */
+export interface Computer extends Disposable {
+  /** Where the program keeps the person's data. */
+  data: string;
+  environment: NodeJS.ProcessEnv;
+}
+
+export function newComputer(): Computer {
+  const home = mkdtempSync(join(tmpdir(), 'veltrane-test-'));
+  const folder = (name: string): string => {
+    mkdirSync(join(home, name), { recursive: true, mode: 0o700 });
+    return join(home, name);
+  };
+  return {
+    data: folder('config/Veltrane Mail Client'),
+    environment: {
+      PATH: process.env.PATH,
+      HOME: home,
+      TZ: 'UTC',
+      XDG_CONFIG_HOME: folder('config'),
+      XDG_DATA_HOME: folder('data'),
+      XDG_CACHE_HOME: folder('cache'),
+      XDG_RUNTIME_DIR: folder('run'),
+      TMPDIR: folder('tmp'),
+    },
+    [Symbol.dispose]: () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }),
+  };
+}
+
+interface Answered {
+  id: number;
+  value?: unknown;
+  failure?: string;
+}
+
+type Shell = typeof import('../../src/shell/index.ts');
+
+/** The whole program, running. */
+export class Program implements AsyncDisposable {
+  readonly exited: Promise<number | null>;
+  /** Everything it wrote, on both streams. */
+  output = '';
+  readonly #process: ChildProcess;
+  readonly #answers = new Map<number, (answer: Answered) => void>();
+  #asked = 0;
+
+  constructor(computer: Computer, ...args: string[]) {
+    this.#process = fork(join(ROOT, 'src/main/entry.ts'), args, {
+      cwd: ROOT,
+      env: computer.environment,
+      execArgv: ['--import', join(import.meta.dirname, 'inside.ts')],
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    });
+    for (const stream of [this.#process.stdout, this.#process.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text;
+      });
+    }
+    this.#process.on('message', (answer: Answered) => this.#answers.get(answer.id)?.(answer));
+    this.exited = once(this.#process, 'close').then(([code]) => code);
+  }
+
+  /** Runs a function in the main process. It is sent as text: it sees its own arguments and nothing around it. */
+  async run<Answer, Given extends unknown[]>(
+    work: (inside: { frame: Frame; shell: Shell }, ...given: Given) => Answer,
+    ...given: Given
+  ): Promise<Awaited<Answer>> {
+    const id = ++this.#asked;
+    const answered = new Promise<Answered>((resolve) => this.#answers.set(id, resolve));
+    this.#process.send({ id, code: `return (${work})({ frame, shell }, ...${JSON.stringify(given)});` });
+    const ended = this.exited.then((code) => ({ id, failure: `It ended with ${code}.` }));
+    const { value, failure }: Answered = await Promise.race([answered, ended]);
+    if (failure !== undefined) throw new Error(`${failure}\n${this.output}`);
+    return value as Awaited<Answer>;
+  }
+
+  /** Runs code in the main window's page, which need not trust it: it is the test's own. */
+  page<Answer>(code: string): Promise<Answer> {
+    return this.run(
+      ({ frame }, text) => frame.mainWindow?.webContents.executeJavaScript(text, true) as Promise<Answer>,
+      code,
+    );
+  }
+
+  /** Waits until the main window's page has loaded. */
+  async loaded(): Promise<this> {
+    await until(() => this.run(({ frame }) => frame.mainWindow !== null && frame.heldPushes === null));
+    return this;
+  }
+
+  async quit(): Promise<number | null> {
+    await this.run(({ shell }) => void setImmediate(() => shell.app.quit()));
+    return this.exited;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.#process.kill('SIGKILL');
+    await this.exited;
+  }
+}
+
+export async function until(holds: () => boolean | Promise<boolean>, what = 'the program'): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  while (!(await holds())) {
+    if (Date.now() > end) throw new Error(`Waited ${PATIENCE_MS / 1000} s for ${what}.`);
+    await pause(20);
+  }
+}
