@@ -2,6 +2,7 @@ export * from './addresses.ts';
 export * from './automatic-mail.ts';
 export * from './badge.ts';
 export * from './content/links.ts';
+export * from './content/message-text.ts';
 export * from './content/plain-text.ts';
 export * from './content/sanitise.ts';
 export * from './content/secured.ts';
@@ -41,4 +42,12 @@ export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBa
 export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
 export * from './updates.ts';
 export { vcardText } from './vcard-lines.ts';
-export * from './zones.ts';
+export {
+  allZones,
+  localZone,
+  partsOf,
+  resolveZoned,
+  wallOf,
+  type ZoneParts,
+  zonePartsAt,
+} from './zones.ts';

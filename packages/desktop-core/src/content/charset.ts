@@ -1,0 +1,109 @@
+import { TextDecoder } from 'node:util';
+
+/** How words look in bytes: whole ones beyond ASCII, letters beyond ASCII among others, or, with two bytes a letter, any. */
+type Words = 'whole' | 'mixed' | 'any';
+
+const RUSSIAN = 'оеаинтсрвлкмдпуяыьгзй';
+const JAPANESE = 'のにはをたがでてとしれさあいうおかきくけこすせそちつなまもやよらりるん、。ー日本会議件書送';
+
+/**
+ * Charsets that mail without a usable label is written in, each with the letters most common in its languages and the
+ * share of the letters beyond ASCII that these make up in ordinary text. See `Words`.
+ */
+const HABITS: { charset: string; words: Words; share: number; common: Set<string> }[] = [
+  habit('windows-1252', 'mixed', 0.95, 'äöüßéèàùáíóúñçâêîôûãõåøæëïÄÖÜÉ’“”–«»€§°\u00a0'),
+  habit('windows-1250', 'mixed', 0.95, 'ąćęłńóśźżŁŚŻáčďéěíňřšťúůýžČŘŠŽőűöüä’“”„–\u00a0'),
+  habit('iso-8859-2', 'mixed', 0.95, 'ąćęłńóśźżŁŚŻáčďéěíňřšťúůýžČŘŠŽőűöüä\u00a0'),
+  habit('windows-1254', 'mixed', 0.95, 'ığşİĞŞçöüÇÖÜâî’“”–\u00a0'),
+  habit('windows-1251', 'whole', 0.9, RUSSIAN),
+  habit('koi8-r', 'whole', 0.9, RUSSIAN),
+  habit('iso-8859-5', 'whole', 0.9, RUSSIAN),
+  habit('windows-1253', 'whole', 0.93, 'αοιετσνηυρπκςλμγδάόέίήύ'),
+  habit('windows-1255', 'whole', 0.75, 'יוהלארתמבשנד'),
+  habit('windows-1256', 'whole', 0.93, 'ايلنموتربةعدسكقحفشجأهى'),
+  habit('windows-874', 'whole', 0.95, 'านรอกเงมยลวดทสตขคบปพหจใไแะุูึื์่้ัิี'),
+  habit('shift_jis', 'any', 0.5, JAPANESE),
+  habit('euc-jp', 'any', 0.5, JAPANESE),
+  habit('euc-kr', 'any', 0.45, '이다는에의하고을가지로기리사대도한나자인은시어서를니습일정안내회의합감'),
+  habit(
+    'gb18030',
+    'any',
+    0.35,
+    '的一是不了在人有我他这个们中来上大为和国地到以说时要就出会可也你对生能而子那得于下自之年过发后作里用行所家事成方多学如都同现当没动面看定天分还进好小部其些主样您请通知议件问题谢，。、',
+  ),
+  habit(
+    'big5',
+    'any',
+    0.35,
+    '的一是不了在人有我他這個們中來上大為和國地到以說時要就出會可也你對生能而子那得於下自之年過發後作裡用行所家事成方多學如都同現當沒動面看定天分還進好小部其些主樣您請通知議件問題謝，。、',
+  ),
+];
+
+function habit(charset: string, words: Words, share: number, common: string) {
+  return { charset, words, share, common: new Set(common) };
+}
+
+/** Bytes that are looked at to guess a charset: a page of text, so that a long message costs no more than a short one. */
+const SAMPLE = 16_384;
+
+/** Text from bytes whose label may be missing or wrong. What the bytes themselves show counts for more than the label. */
+export function decodeText(bytes: Buffer, label: string | null): string {
+  const start = Math.max(
+    bytes.findIndex((byte) => byte > 0x7f),
+    0,
+  );
+  const sample = bytes.subarray(start, start + SAMPLE);
+  const solid = isSolid(sample);
+
+  // Seven-bit Japanese passes for ASCII until its escapes are looked at.
+  const escaped = bytes.includes('\x1b$') ? 'iso-2022-jp' : null;
+  // The sample may end within a character: "stream" keeps that from counting as an error.
+  for (const charset of [escaped, 'utf-8', label, charsetInHtml(bytes)]) {
+    const decoder = charset === null ? null : decoderFor(charset);
+    if (decoder === null || (solid && decoder.encoding === 'windows-1252')) continue;
+    if (isReadable(decoder.decode(sample, { stream: sample.length === SAMPLE }), sample))
+      return decodeAs(decoder.encoding, bytes);
+  }
+  return decodeAs(guess(sample, solid), bytes);
+}
+
+function decodeAs(charset: string, bytes: Buffer): string {
+  return new TextDecoder(charset).decode(bytes);
+}
+
+function charsetInHtml(bytes: Buffer): string | null {
+  const head = bytes.toString('latin1', 0, SAMPLE);
+  return /<meta[^>]{0,500}?charset\s*=\s*["']?([\w.:-]+)/i.exec(head)?.[1] ?? null;
+}
+
+function decoderFor(label: string): TextDecoder | null {
+  try {
+    return new TextDecoder(label.replace(/^(?:cp|win)-?(?=\d)/i, 'windows-'));
+  } catch {
+    return null;
+  }
+}
+
+/** A wrong charset cannot read most of what is beyond ASCII; a right one stumbles over a damaged byte at most. */
+function isReadable(text: string, sample: Buffer): boolean {
+  const unreadable = text.match(/\ufffd/g)?.length ?? 0;
+  return unreadable === 0 || unreadable * 10 < sample.filter((byte) => byte > 0x7f).length;
+}
+
+/** Whether the bytes beyond ASCII make whole words, as in Russian or Chinese, not letters among others as in French. */
+function isSolid(sample: Buffer): boolean {
+  const text = sample.toString('latin1');
+  const words = text.match(/[\x80-\xff]{3,}|(?<![a-z])[\x80-\xff]{2}(?![a-z])/gi) ?? [];
+  return words.length > 0 && words.join('').length >= text.replace(/[\x00-\x7f]+/g, '').length * 0.7;
+}
+
+function guess(sample: Buffer, solid: boolean): string {
+  let best = { charset: 'windows-1252', score: 0.5 };
+  for (const { charset, words, share, common } of HABITS) {
+    if (words === (solid ? 'mixed' : 'whole')) continue;
+    const letters = [...decodeAs(charset, sample)].filter((letter) => letter > '\x7f');
+    const score = letters.filter((letter) => common.has(letter)).length / letters.length / share;
+    if (score > best.score) best = { charset, score };
+  }
+  return best.charset;
+}
