@@ -1,0 +1,176 @@
+import type { ImapFlow } from 'imapflow';
+import { refused } from '../refusals.ts';
+import { batchesOf, distinctUids } from '../uids.ts';
+import type { Connection, Wording } from './connection.ts';
+import { listFolders } from './folders.ts';
+
+/** The UIDVALIDITY that a UID was read under. */
+export interface Numbering {
+  uidvalidity: number;
+}
+
+export interface Moved {
+  moved: true;
+  /** The message's number in its new folder, where the server tells it. */
+  uid: number | null;
+  uidvalidity: number | null;
+}
+
+const SEEN = '\\Seen';
+const BY_UID = { uid: true };
+/** Whole paths, in any letter case, of Sent on servers that mark no folder. */
+const SENT_PATH = /^(?:sent|sent items|sent messages|inbox\.sent)$/i;
+
+export async function appendToSent(connection: Connection, raw: Uint8Array): Promise<boolean> {
+  const folders = await listFolders(connection);
+  const sent =
+    folders.find((folder) => folder.specialUse === '\\Sent') ?? folders.find((folder) => SENT_PATH.test(folder.name));
+  if (!sent) return false;
+  const message = 'Your message was sent, but a copy could not be saved to your Sent folder.';
+  return append(connection, sent.name, raw, [SEEN], ['APPEND_FAILED', message]);
+}
+
+/** Read unless told otherwise, or an imported archive would arrive as thousands of unread messages. */
+export function appendMessage(
+  connection: Connection,
+  folder: string,
+  raw: Uint8Array | string,
+  flags: string[] = [SEEN],
+): Promise<true> {
+  const message = `Your mail server would not accept a message into ${folder}.`;
+  return append(connection, folder, raw, flags, ['APPEND_FAILED', message]);
+}
+
+async function append(
+  connection: Connection,
+  folder: string,
+  raw: Uint8Array | string,
+  flags: string[],
+  failed: Wording,
+): Promise<true> {
+  await connection.demand(failed, failed, (library) => library.append(folder, Buffer.from(raw), flags));
+  return true;
+}
+
+export async function markSeen(
+  connection: Connection,
+  folder: string,
+  uid: number,
+  { uidvalidity }: Numbering,
+): Promise<true> {
+  await connection.openForChange(folder, uidvalidity);
+  return connection.demand(
+    ['FLAG_FAILED', 'Could not tell your mail server that this message has been read.'],
+    ['FLAG_REFUSED', 'Your mail server did not record it as read.'],
+    async (library) => (await library.messageFlagsAdd(String(uid), [SEEN], BY_UID)) && true,
+  );
+}
+
+export async function setFlag(
+  connection: Connection,
+  folder: string,
+  uid: number,
+  flag: string,
+  on: boolean,
+  { uidvalidity }: Numbering,
+): Promise<true> {
+  await connection.openForChange(folder, uidvalidity);
+  return connection.demand(
+    ['FLAG_FAILED', 'Could not update this message on your mail server.'],
+    ['FLAG_REFUSED', 'Your mail server did not accept that change, so nothing changed there.'],
+    async (library) => {
+      const changed = on
+        ? await library.messageFlagsAdd(String(uid), [flag], BY_UID)
+        : await library.messageFlagsRemove(String(uid), [flag], BY_UID);
+      return changed && true;
+    },
+  );
+}
+
+export async function markAllSeen(connection: Connection, folder: string): Promise<boolean> {
+  const { exists } = await connection.openForChange(folder);
+  if (exists === 0) return false;
+  return connection.demand(
+    ['FLAG_FAILED', `Could not mark ${folder} read on your mail server.`],
+    ['FLAG_REFUSED', 'Your mail server did not mark them read, so nothing changed there.'],
+    (library) => library.messageFlagsAdd('1:*', [SEEN]),
+  );
+}
+
+export async function moveMessage(
+  connection: Connection,
+  folder: string,
+  uid: number,
+  target: string,
+  { uidvalidity }: Numbering,
+): Promise<Moved> {
+  await connection.openForChange(folder, uidvalidity);
+  const message = `Your mail server would not move that message to ${target}.`;
+  const moved = await connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], (library) =>
+    sparingOthers(library, [uid], () => library.messageMove(String(uid), target, BY_UID)),
+  );
+  return {
+    moved: true,
+    uid: moved.uidMap?.get(uid) ?? null,
+    uidvalidity: moved.uidValidity === undefined ? null : Number(moved.uidValidity),
+  };
+}
+
+/** There is no Trash behind this. */
+export async function deleteForever(
+  connection: Connection,
+  folder: string,
+  uids: Iterable<unknown>,
+  { uidvalidity }: Partial<Numbering>,
+): Promise<number> {
+  const doomed = distinctUids(uids).sort((a, b) => a - b);
+  if (doomed.length === 0) return 0;
+  await connection.openForChange(folder, uidvalidity);
+  for (const batch of batchesOf(doomed)) {
+    await connection.demand(
+      ['DELETE_FAILED', 'Your mail server stopped part-way through deleting those for good.'],
+      ['DELETE_REFUSED', 'Your mail server would not delete those for good, so nothing more went.'],
+      (library) => sparingOthers(library, batch, () => library.messageDelete(batch.join(','), BY_UID)),
+    );
+  }
+  // An expunge that removed nothing answers "done" as well.
+  const kept = await countOf(connection, doomed);
+  if (kept > 0) {
+    throw refused('DELETE_REFUSED', `Your mail server kept ${kept} of them, so they are still there.`);
+  }
+  return doomed.length;
+}
+
+async function countOf(connection: Connection, uids: number[]): Promise<number> {
+  const unsure: Wording = ['DELETE_UNCONFIRMED', 'Your mail server did not say whether those were deleted.'];
+  let count = 0;
+  for (const batch of batchesOf(uids)) {
+    const found = await connection.demand(unsure, unsure, (library) =>
+      library.search({ uid: batch.join(',') }, BY_UID),
+    );
+    count += found.length;
+  }
+  return count;
+}
+
+/**
+ * Without UIDPLUS (RFC 4315) an expunge takes every message marked deleted, also those that another program marked and
+ * means to keep for now. They lose their mark for that moment.
+ */
+async function sparingOthers<Answer>(
+  library: ImapFlow,
+  uids: number[],
+  expunge: () => Promise<Answer | false | undefined>,
+): Promise<Answer | false | undefined> {
+  if (library.capabilities.has('UIDPLUS')) return expunge();
+  const marked = await library.search({ deleted: true }, BY_UID);
+  if (!marked) return false;
+  const others = marked.filter((uid) => !uids.includes(uid)).join(',');
+  if (others === '') return expunge();
+  if (!(await library.messageFlagsRemove(others, ['\\Deleted'], BY_UID))) return false;
+  try {
+    return await expunge();
+  } finally {
+    await library.messageFlagsAdd(others, ['\\Deleted'], BY_UID);
+  }
+}

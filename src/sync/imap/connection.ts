@@ -1,0 +1,200 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { ImapFlow, type MailboxObject } from 'imapflow';
+import { explain, ImapError, looksLikeAppPassword, refused, type SignInHints, toSafeInt } from '../refusals.ts';
+
+export interface ConnectDetails {
+  host: string;
+  port?: number;
+  /** True or absent: TLS from the first byte. False: the connection must be upgraded before the sign-in. */
+  secure?: boolean;
+  user: string;
+  pass?: string;
+  /** A Google or Microsoft access key; the password is then ignored. */
+  accessToken?: string;
+  /** A company mailbox on Microsoft 365: its refusals are worded for its IT. */
+  msWork?: boolean;
+  /** How long the socket may be silent. */
+  timeoutMs?: number;
+}
+
+export interface OpenedFolder {
+  uidvalidity: number;
+  /** As the server gave it. Some report it too low. */
+  uidnext: number;
+}
+
+/** What the library's connection has open. */
+interface CurrentFolder {
+  name: string;
+  writable: boolean;
+  exists: number;
+  uidvalidity: number | null;
+}
+
+/** A failure's code and sentence. */
+export type Wording = [code: string, message: string];
+
+const TLS_PORT = 993;
+const SILENCE_MS = 60_000;
+const GREETING_MS = 15_000;
+const CONNECTION_MS = 20_000;
+/** Nobody waits longer for a server to say goodbye. */
+const GOODBYE_MS = 5_000;
+
+/** The signed-in connection and the folder it has open. The credential lives in the library's connection alone. */
+export class Connection {
+  readonly host: string;
+  readonly user: string;
+  readonly port: number;
+  readonly secure: boolean;
+  connected = false;
+  current: CurrentFolder | null = null;
+  lastSocketError: string | null = null;
+  /** How often the library complained: it drops answers that it cannot read and says so nowhere else. */
+  complaints = 0;
+  readonly #hints: SignInHints;
+  readonly #library: ImapFlow;
+  #signingIn: Promise<void> | null = null;
+
+  constructor(details: ConnectDetails) {
+    const { host, user, pass, accessToken } = details;
+    this.host = host;
+    this.user = user;
+    this.port = Number(details.port) || TLS_PORT;
+    this.secure = details.secure ?? true;
+    const viaToken = Boolean(accessToken);
+    const appShaped = !viaToken && looksLikeAppPassword(pass);
+    this.#hints = { host, viaToken, appShaped, msWork: details.msWork === true };
+    this.#library = new ImapFlow({
+      host,
+      port: this.port,
+      secure: this.secure,
+      ...(this.secure ? {} : { doSTARTTLS: true }),
+      tls: { rejectUnauthorized: true },
+      auth: viaToken ? { user, accessToken } : { user, pass },
+      // The conversation carries the password: nothing of it is kept.
+      logger: this.#deafLogger(),
+      clientInfo: { name: 'Veltrane Mail', version: false, vendor: false, 'support-url': false },
+      connectionTimeout: CONNECTION_MS,
+      greetingTimeout: GREETING_MS,
+      socketTimeout: details.timeoutMs ?? SILENCE_MS,
+      disableAutoIdle: true,
+      // Some servers answer every search with "nothing found" in this mode.
+      disableIMAP4rev2: true,
+    });
+    // Trouble is also announced outside any request, even long after a refused sign-in. Unheard, it would end the
+    // process; a request that was running fails by itself.
+    this.#library.on('error', (failure: { code?: unknown }) => {
+      this.lastSocketError = typeof failure.code === 'string' ? failure.code : 'ERROR';
+    });
+  }
+
+  connect(): Promise<void> {
+    this.#signingIn ??= this.#signIn();
+    return this.#signingIn;
+  }
+
+  async close(): Promise<void> {
+    if (!this.connected) return;
+    this.connected = false;
+    this.current = null;
+    const goodbye = this.#library.logout().catch(() => {});
+    await Promise.race([goodbye, pause(GOODBYE_MS, undefined, { ref: false })]);
+    this.#library.close();
+  }
+
+  async openFolder(folder: string): Promise<OpenedFolder> {
+    const opened = await this.#open(folder, false, `Could not open the folder "${folder}".`);
+    const uidvalidity = toSafeInt(opened.uidValidity, 'UIDVALIDITY');
+    this.current = { name: folder, writable: false, exists: opened.exists ?? 0, uidvalidity };
+    return { uidvalidity, uidnext: toSafeInt(opened.uidNext, 'UIDNEXT') };
+  }
+
+  async openForChange(folder: string, uidvalidity?: number | null): Promise<CurrentFolder> {
+    if (this.current?.name !== folder || !this.current.writable) {
+      const opened = await this.#open(folder, true, `Could not open the folder "${folder}" to change it.`);
+      this.current = {
+        name: folder,
+        writable: true,
+        exists: opened.exists ?? 0,
+        uidvalidity: opened.uidValidity === undefined ? null : toSafeInt(opened.uidValidity, 'UIDVALIDITY'),
+      };
+    }
+    return this.#numberedAs(this.current, uidvalidity);
+  }
+
+  /** Opens the folder read-only unless it is open already. */
+  async openToRead(folder: string, uidvalidity?: number | null): Promise<void> {
+    if (this.current?.name !== folder) await this.openFolder(folder);
+    if (this.current) this.#numberedAs(this.current, uidvalidity);
+  }
+
+  /** One request. What the library throws becomes the operation's own failure. */
+  async ask<Answer>([code, message]: Wording, request: (library: ImapFlow) => Promise<Answer>): Promise<Answer> {
+    await this.connect();
+    try {
+      return await request(this.#library);
+    } catch (failure) {
+      throw failure instanceof ImapError ? failure : new ImapError({ code, message }, failure);
+    }
+  }
+
+  /** One request that the server may decline. The library answers `false` for a no and for a lost connection alike. */
+  async demand<Answer>(
+    failed: Wording,
+    declined: Wording,
+    request: (library: ImapFlow) => Promise<Answer | false | undefined>,
+  ): Promise<Answer> {
+    const answer = await this.ask(failed, request);
+    if (answer !== false && answer !== undefined) return answer;
+    throw refused(...(this.#library.usable ? declined : failed));
+  }
+
+  async #signIn(): Promise<void> {
+    try {
+      await this.#library.connect();
+      this.connected = true;
+    } catch (failure) {
+      // A refused sign-in is an answer, not a hang-up: the socket would stay open.
+      this.#library.close();
+      throw new ImapError(explain(failure, this.#hints), failure);
+    }
+  }
+
+  async #open(folder: string, writable: boolean, sentence: string): Promise<Partial<MailboxObject>> {
+    await this.connect();
+    this.current = null;
+    try {
+      const opened = await this.#library.mailboxOpen(folder, { readOnly: !writable });
+      if (opened) return opened;
+    } catch (failure) {
+      const message = `${sentence} ${ownWords(failure)}`.trimEnd();
+      throw new ImapError({ code: 'FOLDER_OPEN_FAILED', message }, failure);
+    }
+    throw refused('FOLDER_OPEN_FAILED', sentence);
+  }
+
+  #numberedAs(current: CurrentFolder, uidvalidity: number | null | undefined): CurrentFolder {
+    if (uidvalidity === undefined || uidvalidity === null || uidvalidity === current.uidvalidity) return current;
+    throw refused(
+      'STALE_FOLDER',
+      `${current.name} has changed on your mail server since it was fetched. Get mail, then try again.`,
+    );
+  }
+
+  #deafLogger() {
+    const ignore = () => {};
+    const complain = () => {
+      this.complaints += 1;
+    };
+    const isLevelEnabled = (level: string) => level === 'warn' || level === 'error';
+    return { debug: ignore, info: ignore, warn: complain, error: complain, isLevelEnabled };
+  }
+}
+
+/** "Command failed" is all the library says itself when the server gave its reason. */
+function ownWords(failure: unknown): string {
+  if (!(failure instanceof Error)) return '';
+  const said = 'responseText' in failure ? failure.responseText : null;
+  return typeof said === 'string' && said !== '' ? said : failure.message;
+}

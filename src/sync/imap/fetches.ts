@@ -1,0 +1,135 @@
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow';
+import { type FetchedMessage, normalise } from '../normalise.ts';
+import { refused } from '../refusals.ts';
+import { distinctUids, MOST_UIDS_AT_ONCE } from '../uids.ts';
+import type { Connection, Wording } from './connection.ts';
+
+export interface FetchOptions {
+  /** The numbering the UIDs belong to. */
+  uidvalidity?: number;
+  /**
+   * Takes what has come so far whenever it weighs much, so that large messages never pile up in memory. The answer then
+   * holds the rest. What was taken is whole, even when the request fails later.
+   */
+  takeEarly?: (messages: FetchedMessage[]) => void;
+}
+
+/** Raw bytes that may wait for the rest of an answer. */
+const HEAVY_BYTES = 4 * 1024 * 1024;
+
+const WHOLE_MESSAGE = { uid: true, envelope: true, flags: true, internalDate: true, source: true };
+const WITHOUT_ENVELOPE = { ...WHOLE_MESSAGE, envelope: false };
+
+const LATER = 'Nothing was lost — the app will pick up where it left off.';
+
+export async function fetchRange(
+  connection: Connection,
+  folder: string,
+  lo: number,
+  hi: number,
+  options: FetchOptions,
+): Promise<FetchedMessage[]> {
+  await connection.openToRead(folder, options.uidvalidity);
+  const message = `The server stopped part-way through sending messages ${lo}-${hi}. ${LATER}`;
+  return fetchWhole(connection, `${lo}:${hi}`, ['FETCH_FAILED', message], options);
+}
+
+export async function fetchUids(
+  connection: Connection,
+  folder: string,
+  uids: Iterable<unknown>,
+  options: FetchOptions,
+): Promise<FetchedMessage[]> {
+  await connection.openToRead(folder, options.uidvalidity);
+  const wanted = distinctUids(uids).sort((a, b) => a - b);
+  if (wanted.length === 0) return [];
+  if (wanted.length > MOST_UIDS_AT_ONCE) {
+    throw refused(
+      'TOO_MANY_UIDS',
+      `Asked for ${wanted.length} messages at once, which is more than one request should carry. This is a bug in the caller rather than anything wrong with the mailbox.`,
+    );
+  }
+  const message = `The server stopped part-way through sending some messages. ${LATER}`;
+  return fetchWhole(connection, wanted.join(','), ['FETCH_FAILED', message], options);
+}
+
+async function fetchWhole(
+  connection: Connection,
+  set: string,
+  failed: Wording,
+  options: FetchOptions,
+): Promise<FetchedMessage[]> {
+  const basket = new Basket(options.takeEarly);
+  const complaints = connection.complaints;
+  await connection.ask(failed, (library) => collect(library, set, WHOLE_MESSAGE, basket));
+  if (connection.complaints > complaints) {
+    await connection.ask(failed, (library) => fetchUnread(library, set, basket));
+  }
+  return basket.rest();
+}
+
+/** Reads the answer to its end whatever happens: a loop that is left early, or that asks anything else, never returns. */
+async function collect(library: ImapFlow, set: string, query: FetchQueryObject, basket: Basket): Promise<void> {
+  for await (const record of library.fetch(set, query, { uid: true })) {
+    if (isAnswer(record)) basket.add(await normalise(record));
+  }
+}
+
+/** Servers also mention flags that changed elsewhere, in the same form as an answer. */
+function isAnswer(record: FetchMessageObject): boolean {
+  return record.uid > 0 && ('source' in record || 'envelope' in record || 'internalDate' in record);
+}
+
+/**
+ * The library drops an answer that it cannot read, most often for a malformed envelope, and goes on as if the message
+ * did not exist. Such messages are asked for again without it; their headers are then read from the message itself.
+ */
+async function fetchUnread(library: ImapFlow, set: string, basket: Basket): Promise<void> {
+  const missing = async () => {
+    const present = await library.search({ uid: set }, { uid: true });
+    if (!present) throw new Error('The server did not say which messages there are.');
+    return present.filter((uid) => !basket.uids.has(uid));
+  };
+  const unread = await missing();
+  if (unread.length === 0) return;
+  await collect(library, unread.join(','), WITHOUT_ENVELOPE, basket);
+  // What is still unreadable is kept as a message without a body, to be asked for again on a later run.
+  for (const uid of unread) if (!basket.uids.has(uid)) basket.add(await normalise({ uid }));
+}
+
+/** What has come of an answer. */
+class Basket {
+  readonly uids = new Set<number>();
+  readonly #takeEarly: FetchOptions['takeEarly'];
+  #messages: FetchedMessage[] = [];
+  #bytes = 0;
+  #failure: unknown = null;
+
+  constructor(takeEarly: FetchOptions['takeEarly']) {
+    this.#takeEarly = takeEarly;
+  }
+
+  add(message: FetchedMessage): void {
+    this.uids.add(message.uid);
+    if (this.#failure !== null) return;
+    this.#messages.push(message);
+    this.#bytes += message.source?.length ?? 0;
+    if (this.#takeEarly && this.#bytes >= HEAVY_BYTES) this.#handOver(this.#takeEarly);
+  }
+
+  rest(): FetchedMessage[] {
+    if (this.#failure !== null) throw this.#failure;
+    return this.#messages;
+  }
+
+  /** A taker that fails must not end the loop that reads the answer. */
+  #handOver(take: (messages: FetchedMessage[]) => void): void {
+    try {
+      take(this.#messages);
+    } catch (failure) {
+      this.#failure = failure;
+    }
+    this.#messages = [];
+    this.#bytes = 0;
+  }
+}

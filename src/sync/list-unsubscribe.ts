@@ -1,0 +1,109 @@
+/** How a message offers to take the person off a mailing list (RFC 2369, RFC 8058). */
+
+/** What is read of a parsed message: its header lines as they came, folded lines included. */
+export interface HeaderLines {
+  headerLines: { key: string; line: string }[];
+}
+
+export interface UnsubscribeWays {
+  mailto: string | null;
+  https: string | null;
+  /** The sender asks for the one-click request. */
+  oneClick: boolean;
+  /** Where the request really goes; other alphabets in their encoded form. */
+  host: string | null;
+}
+
+export interface OneClickResult {
+  ok: boolean;
+  /** 0 when nothing was sent or no answer came. */
+  status: number;
+  why?: 'unsafe' | 'network';
+}
+
+export interface OneClickOptions {
+  fetch?: typeof globalThis.fetch;
+  timeoutMs?: number;
+}
+
+export function rawHeader(message: HeaderLines, name: string): string | null {
+  const wanted = name.toLowerCase();
+  const found = message.headerLines.find(({ key, line }) => key.toLowerCase() === wanted && line.includes(':'));
+  if (!found) return null;
+  const value = found.line.slice(found.line.indexOf(':') + 1);
+  return value.replace(/\r?\n[ \t]+/g, ' ').trim() || null;
+}
+
+export function waysOut(value: string): { mailto: string | null; https: string | null } {
+  const bracketed = [...value.matchAll(/<([^>]+)>/g)].map(([, uri = '']) => uri.trim());
+  // Some senders forget the brackets.
+  const offered = bracketed.length > 0 ? bracketed : value.split(',').map((uri) => uri.trim());
+  return {
+    mailto: offered.find((uri) => /^mailto:/i.test(uri)) ?? null,
+    https: offered.find((uri) => /^https:\/\//i.test(uri)) ?? null,
+  };
+}
+
+export function isOneClick(value: string | null): boolean {
+  return /^\s*List-Unsubscribe\s*=\s*One-Click\s*$/i.test(value ?? '');
+}
+
+export function unsubscribeOf(message: HeaderLines): UnsubscribeWays | null {
+  const { mailto, https } = waysOut(rawHeader(message, 'List-Unsubscribe') ?? '');
+  if (mailto === null && https === null) return null;
+  return {
+    mailto,
+    https,
+    oneClick: https !== null && isOneClick(rawHeader(message, 'List-Unsubscribe-Post')),
+    host: https === null ? null : (URL.parse(https)?.hostname ?? null),
+  };
+}
+
+/**
+ * The address in its normalised form when a request may go there. A stranger wrote it: without this, a message could
+ * make the computer send requests to its own router or to a printer in the office.
+ */
+export function safeTarget(address: string): string | null {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' || url.username !== '' || url.password !== '') return null;
+  // "localhost." names the same machine as "localhost".
+  const host = url.hostname.replace(/^\[|\]$/g, '').replace(/\.+$/, '');
+  return isPublic(host) ? url.href : null;
+}
+
+function isPublic(host: string): boolean {
+  if (host.includes(':')) return !/^(?:::1?$|f[cd]|fe[89ab]|::ffff:)/.test(host);
+  if (/^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) {
+    const [a = 0, b = 0] = host.split('.').map(Number);
+    const own = a === 0 || a === 10 || a === 127 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168);
+    const shared = a === 100 && b >= 64 && b <= 127;
+    const linkLocal = a === 169 && b === 254;
+    return !own && !shared && !linkLocal;
+  }
+  return host.includes('.') && !/\.(?:localhost|local)$/.test(host);
+}
+
+const ONE_CLICK_PATIENCE_MS = 15_000;
+
+/** The one-click request of RFC 8058, section 3.1. Nothing about the person goes with it. */
+export async function postOneClick(address: string, options: OneClickOptions = {}): Promise<OneClickResult> {
+  const target = safeTarget(address);
+  if (target === null) return { ok: false, status: 0, why: 'unsafe' };
+  const { fetch = globalThis.fetch, timeoutMs = ONE_CLICK_PATIENCE_MS } = options;
+  try {
+    const answer = await fetch(target, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: 'List-Unsubscribe=One-Click',
+      // A redirect is how a request would end up somewhere the card never named.
+      redirect: 'manual',
+      credentials: 'omit',
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    void answer.body?.cancel().catch(() => {});
+    if (answer.type === 'opaqueredirect') return { ok: true, status: answer.status || 302 };
+    return { ok: answer.status >= 200 && answer.status < 400, status: answer.status };
+  } catch {
+    return { ok: false, status: 0, why: 'network' };
+  }
+}
