@@ -22,12 +22,13 @@ const edit = (label: string, accelerator: string, command: string): Role => ({
  * The engine's own zoom, which lays the page out anew and remembers the size; only its keys reach it. Given as a bare
  * code of the number pad, the press means nothing to the page or to our menu. A headless engine has no zoom.
  */
-const zoom = (label: string, accelerator: string, windowsVirtualKeyCode: number): Role => ({
+const zoom = (label: string, accelerator: string, code: number): Role => ({
   label,
   accelerator,
   run({ webContents }) {
-    webContents.page.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', modifiers: CTRL, windowsVirtualKeyCode });
-    webContents.page.tell('Input.dispatchKeyEvent', { type: 'keyUp', modifiers: CTRL, windowsVirtualKeyCode });
+    const key = { modifiers: CTRL, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code };
+    webContents.page.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    webContents.page.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
   },
 });
 

@@ -94,8 +94,7 @@ async function choose(window: BrowserWindow, items: MenuItem[], call: string, ..
   items.find((item) => item.commandId === chosen)?.click({ triggeredByAccelerator: false }, window);
 }
 
-const focusedWindow = (): BrowserWindow | undefined =>
-  BrowserWindow.getAllWindows().find((window) => window.isFocused());
+const focusedWindow = (): BrowserWindow | undefined => BrowserWindow.getFocusedWindow() ?? undefined;
 
 const allItems = (items: MenuItem[]): MenuItem[] =>
   items.flatMap((item) => [item, ...allItems(item.submenu?.items ?? [])]);

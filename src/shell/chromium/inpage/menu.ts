@@ -10,7 +10,7 @@ export function drawMenus(world: World): void {
     :host { all: initial !important; position: fixed !important; inset: 0 !important; color-scheme: light dark !important; }
     .shield { position: fixed; inset: 0; }
     .bar, .list {
-      position: fixed; box-sizing: border-box; background: Canvas; color: CanvasText; font: menu; cursor: default;
+      position: fixed; box-sizing: border-box; background: light-dark(Canvas, color-mix(in srgb, CanvasText 11%, Canvas)); color: CanvasText; font: menu; cursor: default;
       user-select: none; border: 0 solid color-mix(in srgb, CanvasText 22%, Canvas);
     }
     .bar { inset: 0 0 auto; display: flex; padding: 2px 4px; border-bottom-width: 1px; }
@@ -190,15 +190,18 @@ export function drawMenus(world: World): void {
 
       light(titles, titles[Math.max(opened, 0)]);
       if (opened >= 0) titles[opened]?.choose();
-      world.keyTaker = ({ key }) => {
-        if (key === 'Escape' || key === 'Alt' || key === 'F10') layer.settle(null);
-        else if (key === 'ArrowRight' || key === 'ArrowLeft') {
-          const next = step(titles, key === 'ArrowRight' ? 1 : -1);
-          if (below) next?.choose();
-          else light(titles, next);
-        } else if (below) takeListKey(key, below.rows);
-        else if (key === 'ArrowDown' || key === 'ArrowUp') titles[litRow(titles)]?.choose();
+      const takeKey = (key: string) => {
+        if (key === 'Escape' || key === 'Alt' || key === 'F10') return layer.settle(null);
+        const sideways = key === 'ArrowRight' || key === 'ArrowLeft';
+        if (below && !sideways) return takeListKey(key, below.rows);
+        const next = sideways ? step(titles, key === 'ArrowRight' ? 1 : -1) : titles[litRow(titles)];
+        if (sideways && !below) return light(titles, next);
+        if (sideways || key === 'ArrowDown' || key === 'ArrowUp') next?.choose();
         else takeListKey(key, titles);
+        if (below) light(below.rows, below.rows[0]);
+      };
+      world.keyTaker = ({ key }) => {
+        takeKey(key);
         return true;
       };
     });
