@@ -50,8 +50,8 @@ export class Connection {
     const close = () => {
       if (!this.#open) return;
       this.#open = false;
-      for (const channel of [...this.#channels.values(), this.browser]) this.#close(channel);
       ended();
+      for (const channel of [...this.#channels.values(), this.browser]) this.#close(channel);
     };
     input.on('close', close);
     input.on('error', close);
@@ -65,15 +65,11 @@ export class Connection {
     return new Promise((resolve, reject) => this.#waiting.set(id, { session: channel, method, resolve, reject }));
   }
 
-  openChannel(id: string): Channel {
-    const channel = new Channel(this, id);
-    this.#channels.set(id, channel);
-    return channel;
-  }
-
-  closeChannel(id: string): void {
-    const channel = this.#channels.get(id);
-    if (channel) this.#close(channel);
+  /** The conversation with a page or frame that was reported as attached. */
+  channel(id: string): Channel {
+    const known = this.#channels.get(id) ?? new Channel(this, id);
+    this.#channels.set(id, known);
+    return known;
   }
 
   #close(channel: Channel): void {
@@ -87,8 +83,15 @@ export class Connection {
     channel.report('closed', undefined);
   }
 
+  #detached(report: unknown): void {
+    const { sessionId } = report as { sessionId: string };
+    const channel = this.#channels.get(sessionId);
+    if (channel) this.#close(channel);
+  }
+
   #receive(message: Message): void {
     if (message.id === undefined) {
+      if (message.method === 'Target.detachedFromTarget') this.#detached(message.params);
       const channel = message.sessionId ? this.#channels.get(message.sessionId) : this.browser;
       if (message.method) channel?.report(message.method, message.params);
       return;
@@ -125,6 +128,11 @@ export class Channel implements Session {
     const listeners = this.#listeners.get(method);
     if (listeners) listeners.push(listener);
     else this.#listeners.set(method, [listener]);
+  }
+
+  /** A frame of this page that was reported as attached. */
+  frame(id: string): Channel {
+    return this.#connection.channel(id);
   }
 
   report(method: string, params: unknown): void {

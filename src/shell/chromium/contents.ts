@@ -14,7 +14,7 @@ import { LoadFailure, Loading } from './loading.ts';
 import { EnginePage, resultOf } from './page.ts';
 import { getPrinters } from './print.ts';
 import type { Session } from './seams.ts';
-import { answerRequest, type PageSession, session } from './session.ts';
+import { answerRequest, type PageSession, session, withoutFragment } from './session.ts';
 import { isHeadless } from './testing.ts';
 
 type Calls =
@@ -69,7 +69,10 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.#frame = frame;
     this.session = preferences.partition ? session.fromPartition(preferences.partition) : session.defaultSession;
     const script = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined;
-    this.page = new EnginePage(openPage(), { bridgeScript: script, whilePaused: frame.whilePaused });
+    this.page = new EnginePage(openPage(), {
+      bridgeScript: script,
+      whilePaused: frame.whilePaused,
+    });
     this.#loading = new Loading(this.page);
     this.#watch();
     serveBridge(this);
@@ -163,6 +166,11 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       if (frameId !== page.mainFrame || disposition !== 'currentTab') return;
       this.#askToNavigate(url);
     });
+    // A link in a PDF file takes a road of its own.
+    page.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+      const isLink = frameId === page.mainFrame && withoutFragment(url) !== this.#loading.allowed;
+      if (isLink && this.#hasViewer) this.#askToNavigate(url);
+    });
     page.hear('navigate', (url) => this.#askToNavigate(String(url)));
     page.hear('open-window', (url) => this.#askToOpen(String(url)));
     page.on('Page.windowOpen', ({ url }) => this.#askToOpen(url));
@@ -184,10 +192,15 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.emit('render-process-gone', refusable({}), { reason, exitCode: 1 });
   }
 
+  get #hasViewer(): boolean {
+    return this.showsViews || Boolean(this.preferences.plugins);
+  }
+
   /** A page that is about to go is asked first. Our own page always asks back, so that nothing closes unasked. */
   #answerDialog(type: string): void {
     if (type !== 'beforeunload' && !isHeadless()) return;
-    const accept = type === 'beforeunload' && this.isLoading();
+    // Links in PDF files leave without notice, and would pass for a wish to close: they are stopped at their request.
+    const accept = type === 'beforeunload' && (this.isLoading() || this.#hasViewer);
     this.page.tell('Page.handleJavaScriptDialog', { accept });
     if (type !== 'beforeunload' || accept) return;
     if (this.#refusing) this.#refusing = false;

@@ -18,6 +18,7 @@ export interface Reports {
   'Log.entryAdded': { entry: { source: string; level: string; text: string; url?: string; lineNumber?: number } };
   'Page.frameNavigated': { frame: Frame };
   'Page.frameRequestedNavigation': { frameId: string; url: string; disposition: string };
+  'Page.frameStartedNavigating': { frameId: string; url: string };
   'Page.javascriptDialogOpening': { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string };
   'Page.lifecycleEvent': { frameId: string; loaderId: string; name: string };
   'Page.windowOpen': { url: string };
@@ -27,8 +28,7 @@ export interface Reports {
   'Runtime.executionContextCreated': {
     context: { id: number; uniqueId: string; name: string; auxData: { frameId: string; isDefault: boolean } };
   };
-  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo; waitingForDebugger: boolean };
-  'Target.detachedFromTarget': { sessionId: string };
+  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo };
 }
 
 export interface WindowBounds {

@@ -158,7 +158,6 @@ async function launch(): Promise<Running> {
     for (const listener of whenLost) listener();
   });
   connection.browser.on('Target.attachedToTarget', (report) => attached(connection, report));
-  connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => connection.closeChannel(sessionId));
   try {
     await connection.browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -180,7 +179,7 @@ function program(): string {
 }
 
 function attached(connection: Connection, report: Reports['Target.attachedToTarget']): void {
-  const channel = connection.openChannel(report.sessionId);
+  const channel = connection.channel(report.sessionId);
   const { targetId } = report.targetInfo;
   const arrival = expected.get(report.targetInfo.url);
   if (arrival) {

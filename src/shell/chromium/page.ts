@@ -117,7 +117,7 @@ export class EnginePage implements Page {
   }
 
   /** Everything here is sent at once; the engine obeys in order, and the page goes on at the last command. */
-  #prepare({ channel, targetId }: OpenedPage, { bridgeScript, whilePaused }: PageOptions): void {
+  #prepare({ channel, targetId }: OpenedPage, options: PageOptions): void {
     this.mainFrame = targetId;
     channel.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name !== WORLD || context.auxData.frameId !== targetId) return;
@@ -136,10 +136,10 @@ export class EnginePage implements Page {
     channel.tell('Page.setLifecycleEventsEnabled', { enabled: true });
     channel.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
     channel.tell('Runtime.addBinding', { name: WIRE, executionContextName: WORLD });
-    const scripts = pageScripts(bridgeScript);
+    const scripts = pageScripts(options.bridgeScript);
     channel.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.ownWorld });
     channel.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolatedWorld, worldName: WORLD });
-    whilePaused(channel);
+    options.whilePaused(channel);
     channel.tell('Runtime.runIfWaitingForDebugger');
   }
 }
@@ -163,11 +163,12 @@ const require = createRequire(import.meta.url);
 /** Pages get these functions as text. They are loaded by name because they know the browser's types, not Node's. */
 const pageFunction = (file: string, name: string): PageFunction => require(`./inpage/${file}.ts`)[name];
 
+export const watchKeys = (): PageFunction => pageFunction('keys', 'watchKeys');
+
 function pageScripts(bridgeScript: string | undefined): { ownWorld: string; isolatedWorld: string } {
   const [toPage, fromPage] = [randomUUID(), randomUUID()];
   const link = pageFunction('link', 'linkWorlds');
   const watchers = [
-    pageFunction('keys', 'watchKeys'),
     pageFunction('leaving', 'watchLeaving'),
     pageFunction('frame', 'watchFrame'),
     pageFunction('contextmenu', 'watchContextMenu'),
@@ -185,6 +186,7 @@ function pageScripts(bridgeScript: string | undefined): { ownWorld: string; isol
       });
       const link = (${link})('${toPage}', '${fromPage}');
       const page = (${pageFunction('world', 'openWorld')})(codec, link);
+      (${watchKeys()})(page, false);
       ${watchers.map((watch) => `(${watch})(page);`).join('\n')}
       ${bridgeScript ? `(${pageFunction('bridge', 'runBridge')})(page, function (require, module, exports) {\n${bridgeScript}\n});` : ''}
     `),

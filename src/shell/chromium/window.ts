@@ -6,11 +6,13 @@ import { screen } from './desktop.ts';
 import { engine } from './engine.ts';
 import { refusable } from './events.ts';
 import { happened } from './hooks.ts';
+import type { KeyPress } from './key-press.ts';
 import { menuKeys } from './menu.ts';
 import { Mirror, type OnScreen } from './mirror.ts';
 import type { Session, WindowRecord } from './seams.ts';
 import { isHeadless, record as recordForChecks } from './testing.ts';
 import type { WebContentsView } from './view.ts';
+import { watchViewerKeys } from './viewer-keys.ts';
 
 type Calls =
   | 'close'
@@ -96,6 +98,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     });
     windows.add(this);
     this.#watch();
+    if (options.webPreferences?.plugins) this.watchViewer(() => this.webContents);
     options.parent?.once('closed', () => this.destroy());
     if (options.show !== false) this.show();
   }
@@ -233,6 +236,15 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
       .catch(() => this.#closed());
   }
 
+  /** Keys pressed over a PDF file are heard before the viewer: first by the page that shows it, then by the menu. */
+  watchViewer(showing: () => EventEmitter | undefined): void {
+    watchViewerKeys(this.webContents.page, (press) => {
+      const event = refusable({});
+      showing()?.emit('before-input-event', event, press);
+      if (!event.defaultPrevented) menuKeys.pressChord(press.chord, this);
+    });
+  }
+
   #closed(): void {
     if (!windows.delete(this)) return;
     Object.assign(this.record, { destroyed: true, visible: false, focused: false });
@@ -246,7 +258,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     // After the program's own listeners have heard of the load.
     this.webContents.once('did-finish-load', () => queueMicrotask(() => this.emit('ready-to-show')));
     page.hear('close', () => this.close());
-    page.hear('chord', (chord) => menuKeys.pressChord(String(chord), this));
+    page.hear('key', (press) => menuKeys.pressChord((press as KeyPress).chord, this));
     page.hear('title', (title) => this.#pageTitled(String(title)));
     if (!isHeadless()) page.hear('frame-changed', (focused) => this.#frameChanged(focused === true));
   }
@@ -319,6 +331,7 @@ class ContentView {
   }
 
   addChildView(view: WebContentsView): void {
+    if (this.children.length === 0) this.#window.watchViewer(() => this.children.at(-1)?.webContents);
     this.children.push(view);
     view.putInto(this.#window);
   }

@@ -1,11 +1,14 @@
+import type { KeyPress } from '../key-press.ts';
 import type { World } from './world.ts';
 
 /**
  * A key goes to an open menu, then to the page, then to the engine's own editing, and only then to the program's menu.
  * The page is heard first, so what it has used is known; without this the engine would save the page at Ctrl+S or open
  * one of its own windows at Ctrl+N.
+ *
+ * The viewer of PDF files is no page of ours: there the program is heard first, and Escape is the program's too.
  */
-export function watchKeys(world: World): void {
+export function watchKeys(world: Pick<World, 'post' | 'hearLast' | 'keyTaker'>, inViewer: boolean): void {
   const EDITING = new Set(['Z', 'Y', 'X', 'C', 'V', 'A']);
   const RICH_EDITING = new Set(['B', 'I', 'U']);
   /** Keys that the engine would answer by leaving the page or opening a tool of its own. */
@@ -18,6 +21,7 @@ export function watchKeys(world: World): void {
     'Ctrl+ArrowUp',
     'Ctrl+ArrowDown',
   ]);
+  /** Alt was pressed and nothing since. */
   let onlyAlt = false;
 
   const keyName = (event: KeyboardEvent): string => {
@@ -28,9 +32,10 @@ export function watchKeys(world: World): void {
     return event.key.length === 1 ? event.key.toUpperCase() : event.key;
   };
 
-  const chordOf = (event: KeyboardEvent, key: string): string => {
-    const held = [event.ctrlKey && 'Ctrl', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta'];
-    return [...held.filter(Boolean), key].join('+');
+  const pressOf = (event: KeyboardEvent, name: string): KeyPress => {
+    const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+    const held = [control && 'Ctrl', alt && 'Alt', shift && 'Shift', meta && 'Meta'];
+    return { chord: [...held.filter(Boolean), name].join('+'), type: 'keyDown', key, code, control, alt, shift, meta };
   };
 
   const isWriting = (): { plain: boolean; rich: boolean } => {
@@ -53,28 +58,45 @@ export function watchKeys(world: World): void {
     return (event.ctrlKey || event.altKey || event.metaKey) && key.length === 1;
   };
 
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      onlyAlt = event.key === 'Alt';
-      if (!event.isTrusted || !world.keyTaker?.(event)) return;
+  /** The press, when it is neither text nor editing. */
+  const commandIn = (event: KeyboardEvent): KeyPress | undefined => {
+    if (!event.isTrusted || event.defaultPrevented || event.getModifierState('AltGraph')) return undefined;
+    const name = keyName(event);
+    const press = pressOf(event, name);
+    return !belongsToEditing(event, name) && isCommand(event, name, press.chord) ? press : undefined;
+  };
+
+  if (inViewer) {
+    const take = (event: KeyboardEvent) => {
+      const press = event.key === 'Escape' ? pressOf(event, event.key) : commandIn(event);
+      if (!press) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-    },
-    true,
-  );
+      world.post('key', press);
+    };
+    window.addEventListener('keydown', take, true);
+    return;
+  }
+
+  const offerToMenu = (event: KeyboardEvent) => {
+    onlyAlt = event.key === 'Alt';
+    if (!event.isTrusted || !world.keyTaker?.(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', offerToMenu, true);
   window.addEventListener('pointerdown', () => {
     onlyAlt = false;
   });
   world.hearLast('keydown', (event) => {
-    if (!event.isTrusted || event.defaultPrevented || event.getModifierState('AltGraph')) return;
-    const key = keyName(event);
-    const chord = chordOf(event, key);
-    if (belongsToEditing(event, key) || !isCommand(event, key, chord)) return;
+    const press = commandIn(event);
+    if (!press) return;
     event.preventDefault();
-    world.post('chord', chord);
+    world.post('key', press);
   });
   world.hearLast('keyup', (event) => {
-    if (event.isTrusted && event.key === 'Alt' && onlyAlt && !event.defaultPrevented) world.post('chord', 'Alt');
+    if (event.isTrusted && event.key === 'Alt' && onlyAlt && !event.defaultPrevented) {
+      world.post('key', pressOf(event, 'Alt'));
+    }
   });
 }
