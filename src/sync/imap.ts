@@ -139,3 +139,6 @@ export class ImapClient {
     return changes.deleteForever(this.#connection, folder, uids, numbering);
   }
 }
+
+/** What callers see of a client: anything with the same members can stand in for one. */
+export type ImapSession = Pick<ImapClient, keyof ImapClient>;

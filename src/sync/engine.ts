@@ -1,0 +1,355 @@
+import type { Store } from '@veltrane/desktop-core';
+import type { ImapSession, ListedFolder } from './imap.ts';
+import type { FetchedMessage } from './normalise.ts';
+import { batchesOf, distinctUids } from './uids.ts';
+
+/** UIDs in a chunk: it bounds the memory of a fetch and what a crash can cost. */
+export const DEFAULT_CHUNK = 50;
+/** Workers in a folder: enough to fetch while the last answer is written, on one connection. */
+export const DEFAULT_CONCURRENCY = 2;
+/** Bodies asked for again in one run, all folders together: a deep run walks every folder of the mailbox. */
+const MOST_REFILLS_PER_RUN = 50;
+/** Answered requests for one missing body after which it is no longer asked for. */
+const GIVE_UP_AFTER = 3;
+
+/** Both ends included. */
+export interface UidRange {
+  lo: number;
+  hi: number;
+}
+
+export interface SyncProgress {
+  folder: string;
+  /** Chunks of this folder finished so far. */
+  done: number;
+  total: number;
+  /** Messages of this folder stored so far. */
+  fetched: number;
+}
+
+/** Messages whose body never arrived, and what became of asking again. */
+export interface RefillCounts {
+  tried: number;
+  filled: number;
+  /** Still without a body, those given up included. */
+  left: number;
+  givenUp: number;
+  failed?: true;
+}
+
+export interface FolderSyncSummary {
+  folder: string;
+  uidvalidity: number;
+  fetched: number;
+  chunks: number;
+  /** The server had numbered the folder afresh: the local copy was discarded. */
+  reset: boolean;
+  /** Nothing is missing in the window; older mail may be. */
+  complete: boolean;
+  /** UID numbers looked at, counted down from the highest. */
+  window: number;
+  /** UIDs exist below the window. */
+  older: boolean;
+  remaining?: UidRange[];
+  refilled?: RefillCounts;
+}
+
+export interface FailedFolder {
+  folder: string;
+  error: string;
+  fetched: 0;
+}
+
+export interface SyncOptions {
+  chunkSize?: number;
+  concurrency?: number;
+  /** How many of the highest UIDs to look at. Null or 0: the whole folder. */
+  limit?: number | null;
+}
+
+export interface SyncEngineParts {
+  store: Store;
+  client: Pick<ImapSession, 'openFolder' | 'fetchRange' | 'fetchUids' | 'listFolders'>;
+  accountId: number;
+  /** Must not throw. */
+  onProgress?: (progress: SyncProgress) => void;
+  log?: (line: string) => void;
+}
+
+/** A folder as this run sees it. */
+interface Numbered {
+  folder: string;
+  uidvalidity: number;
+}
+
+/**
+ * Brings one mailbox's mail into the store, for one run over one connection. It only ever reads the server.
+ *
+ * It keeps no position of its own: each pass asks the store which UIDs are missing. Messages are always written before
+ * their range is marked complete, in one transaction with the mark, so an interrupted run costs a chunk and never a
+ * message.
+ */
+export class SyncEngine {
+  readonly #store: Store;
+  readonly #client: SyncEngineParts['client'];
+  readonly #accountId: number;
+  readonly #onProgress: (progress: SyncProgress) => void;
+  readonly #log: (line: string) => void;
+  readonly #askedThisRun = new Set<string>();
+  #refillBudget = MOST_REFILLS_PER_RUN;
+  #stopped = false;
+
+  constructor({ store, client, accountId, onProgress, log }: SyncEngineParts) {
+    this.#store = store;
+    this.#client = client;
+    this.#accountId = accountId;
+    this.#onProgress = onProgress ?? (() => {});
+    this.#log = log ?? (() => {});
+  }
+
+  /** Takes effect between two chunks, never inside one. */
+  stop(): void {
+    this.#stopped = true;
+  }
+
+  /** Every folder, or those named in `only`. One that fails is reported and costs the others nothing. */
+  async syncAll(options: SyncOptions & { only?: string[] | null } = {}): Promise<(FolderSyncSummary | FailedFolder)[]> {
+    const { only, ...rest } = options;
+    const listed = orderFolders(await this.#client.listFolders());
+    const chosen = only ? listed.filter(({ name }) => only.includes(name)) : listed;
+    if (only && chosen.length === 0) this.#log('no folders are selected for fetching');
+    const summaries: (FolderSyncSummary | FailedFolder)[] = [];
+    for (const { name: folder } of chosen) {
+      if (this.#stopped) break;
+      try {
+        summaries.push(await this.syncFolder(folder, rest));
+      } catch (failure) {
+        const error = messageOf(failure);
+        this.#log(`${folder}: skipped — ${error}`);
+        summaries.push({ folder, error, fetched: 0 });
+      }
+    }
+    return summaries;
+  }
+
+  async syncFolder(folder: string, options: SyncOptions = {}): Promise<FolderSyncSummary> {
+    const { uidvalidity, uidnext } = await this.#client.openFolder(folder);
+    const accountId = this.#accountId;
+    // Before anything local is read: under another numbering every UID held names a different message.
+    const { reset, previous } = this.#store.applyUidValidity({ accountId, folder, uidvalidity });
+    if (reset) {
+      this.#log(
+        `UIDVALIDITY changed on ${folder} (${previous} → ${uidvalidity}); local copy of this folder discarded and will resync`,
+      );
+    }
+    const hi = uidnext - 1;
+    const summary = { folder, uidvalidity, fetched: 0, chunks: 0, reset, complete: true };
+    if (hi < 1) return { ...summary, window: 0, older: false };
+
+    const lo = options.limit ? Math.max(1, hi - options.limit + 1) : 1;
+    const looked = { ...summary, window: hi - lo + 1, older: lo > 1 };
+    const range = { accountId, folder, uidvalidity, lo, hi };
+    const chunks = splitIntoChunks(this.#store.missingRanges(range), options.chunkSize ?? DEFAULT_CHUNK);
+    const numbered = { folder, uidvalidity };
+    if (chunks.length === 0) return { ...looked, refilled: await this.#refill(numbered) };
+
+    this.#log(`${folder}: ${chunks.length} chunk(s) to fetch, UIDs ${lo}-${hi}`);
+    const { done, fetched } = await this.#fetchChunks(numbered, chunks, options.concurrency ?? DEFAULT_CONCURRENCY);
+    const remaining = this.#store.missingRanges(range);
+    const refilled = await this.#refill(numbered);
+    return { ...looked, fetched, chunks: done, complete: remaining.length === 0, remaining, refilled };
+  }
+
+  /** Stores messages that a search on the server found, as old mail: nothing may act on them as though they had landed. */
+  async fetchAndStore(folder: string, uids: Iterable<unknown>, uidvalidity: number): Promise<number> {
+    let fetched = 0;
+    for (const batch of batchesOf(distinctUids(uids))) {
+      const write = (messages: FetchedMessage[]) =>
+        this.#store.transaction(() => {
+          fetched += messages.length;
+          this.#write({ folder, uidvalidity }, messages, (uid) => batch.includes(uid));
+        });
+      write(await this.#client.fetchUids(folder, batch, { uidvalidity, takeEarly: write }));
+    }
+    return fetched;
+  }
+
+  /** Workers pull from one queue, so a slow chunk holds up nobody. All have ended before a failure is passed on. */
+  async #fetchChunks(
+    numbered: Numbered,
+    chunks: UidRange[],
+    concurrency: number,
+  ): Promise<{ done: number; fetched: number }> {
+    const queue = [...chunks];
+    const lowestHeld = this.#lowestHeld(numbered);
+    const failures: unknown[] = [];
+    let done = 0;
+    let fetched = 0;
+    const work = async () => {
+      while (!this.#stopped && failures.length === 0) {
+        const chunk = queue.shift();
+        if (!chunk) return;
+        try {
+          const count = await this.#fetchChunk(numbered, chunk, lowestHeld);
+          fetched += count;
+          done += 1;
+          this.#onProgress({ folder: numbered.folder, done, total: chunks.length, fetched });
+        } catch (failure) {
+          failures.push(failure);
+        }
+      }
+    };
+    const workers = Math.max(1, Math.min(concurrency, chunks.length));
+    await Promise.all(Array.from({ length: workers }, work));
+    if (failures.length > 0) throw failures[0];
+    return { done, fetched };
+  }
+
+  /**
+   * The range asked for is marked, not what came back: a UID without a message is a hole that would be asked for for
+   * ever. The network is never waited for inside a transaction.
+   */
+  async #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestHeld: number): Promise<number> {
+    const { folder, uidvalidity } = numbered;
+    // What lies below everything held is older than anything here: rules and replies must not take it for new mail.
+    const isOld = (uid: number) => uid >= lo && uid <= hi && uid < lowestHeld;
+    let early = 0;
+    const takeEarly = (messages: FetchedMessage[]) => {
+      this.#store.transaction(() => this.#write(numbered, messages, isOld));
+      early += messages.length;
+    };
+    const messages = await this.#client.fetchRange(folder, lo, hi, { uidvalidity, takeEarly });
+    this.#store.transaction(() => {
+      this.#write(numbered, messages, isOld);
+      this.#store.markComplete({ accountId: this.#accountId, folder, uidvalidity, lo, hi });
+    });
+    return early + messages.length;
+  }
+
+  /** The one writer of messages. Its callers own the transaction and the marks. */
+  #write({ folder, uidvalidity }: Numbered, messages: FetchedMessage[], isOld: (uid: number) => boolean): void {
+    // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
+    if (!this.#store.sql('SELECT 1 FROM accounts WHERE id = ?').get(this.#accountId)) {
+      this.stop();
+      return;
+    }
+    const began = Date.now();
+    for (const message of messages) {
+      const key = { accountId: this.#accountId, folder, uidvalidity, uid: message.uid };
+      this.#askedThisRun.add(runKey(key));
+      const { source, from, subject, text, date, flags, ...rest } = message;
+      const bodyComplete = source !== null && source.length > 0;
+      this.#store.putMessage({
+        ...rest,
+        ...key,
+        subject,
+        fromAddr: from,
+        dateUtc: date,
+        flags: JSON.stringify(flags),
+        previewText: text,
+        bodyComplete,
+        blobHash: bodyComplete ? this.#store.putBlob(source) : null,
+      });
+      if (bodyComplete) this.#store.indexMessage({ ...key, subject: subject ?? '', sender: from ?? '', body: text });
+      if (isOld(message.uid)) {
+        this.#store.sql(FORGET_ARRIVAL).run(this.#accountId, folder, uidvalidity, message.uid, began);
+      }
+    }
+  }
+
+  /** Asks again for bodies that the server withheld. Their ranges are complete, so nothing else leads back to them. */
+  async #refill(numbered: Numbered): Promise<RefillCounts> {
+    if (this.#stopped) return { tried: 0, filled: 0, ...this.#withoutBody(numbered) };
+    try {
+      return await this.#askAgain(numbered);
+    } catch (failure) {
+      this.#log(`${numbered.folder}: could not ask again for missing bodies — ${messageOf(failure)}`);
+      return { tried: 0, filled: 0, ...this.#withoutBody(numbered), failed: true };
+    }
+  }
+
+  async #askAgain(numbered: Numbered): Promise<RefillCounts> {
+    const { folder, uidvalidity } = numbered;
+    const before = this.#withoutBody(numbered);
+    const waiting = this.#incomplete(numbered, GIVE_UP_AFTER).filter(
+      // What was withheld a moment ago has not appeared since; asking would count as a failed try.
+      (uid) => !this.#askedThisRun.has(runKey({ folder, uidvalidity, uid })),
+    );
+    const uids = waiting.slice(0, Math.max(0, this.#refillBudget));
+    if (uids.length === 0) return { tried: 0, filled: 0, ...before };
+    this.#refillBudget -= uids.length;
+    const write = (messages: FetchedMessage[]) => this.#write(numbered, messages, () => false);
+    const takeEarly = (messages: FetchedMessage[]) => this.#store.transaction(() => write(messages));
+    const messages = await this.#client.fetchUids(folder, uids, { uidvalidity, takeEarly });
+    this.#store.transaction(() => {
+      write(messages);
+      // Only a request that came back says anything about a message, and then also about one that was left out.
+      this.#store.noteRefillTried({ accountId: this.#accountId, folder, uidvalidity, uids });
+    });
+    // Counted from the store: a server can answer with a message and still send no body.
+    const after = this.#withoutBody(numbered);
+    return { tried: uids.length, filled: before.left - after.left, ...after };
+  }
+
+  #withoutBody(numbered: Numbered): Pick<RefillCounts, 'left' | 'givenUp'> {
+    const left = this.#incomplete(numbered).length;
+    return { left, givenUp: left - this.#incomplete(numbered, GIVE_UP_AFTER).length };
+  }
+
+  #incomplete({ folder, uidvalidity }: Numbered, giveUpAfter?: number): number[] {
+    return this.#store
+      .incompleteMessages({ accountId: this.#accountId, folder, giveUpAfter })
+      .filter((row) => row.uidvalidity === uidvalidity)
+      .map((row) => row.uid);
+  }
+
+  /** 0 when nothing is held. */
+  #lowestHeld({ folder, uidvalidity }: Numbered): number {
+    const low = this.#store.sql(LOWEST_HELD).pluck().get({ accountId: this.#accountId, folder, uidvalidity });
+    return typeof low === 'number' ? low : 0;
+  }
+}
+
+/**
+ * Old mail stored by a search does not count, or it would make everything above it look new. Where all mail was moved
+ * elsewhere, the ranges still tell how far down the folder was fetched.
+ */
+const LOWEST_HELD = `
+  SELECT COALESCE(
+    (SELECT MIN(uid) FROM messages
+      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND fetched_at > 0),
+    (SELECT MIN(lo) FROM synced_ranges
+      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity))`;
+
+/** A row that was held already keeps the arrival it had. */
+const FORGET_ARRIVAL = `
+  UPDATE messages SET fetched_at = 0
+  WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ? AND fetched_at >= ?`;
+
+/** Newest first: the mail a person is waiting for. */
+export function splitIntoChunks(gaps: UidRange[], size: number): UidRange[] {
+  const chunks: UidRange[] = [];
+  for (const gap of gaps) {
+    for (let lo = gap.lo; lo <= gap.hi; lo += size) chunks.push({ lo, hi: Math.min(lo + size - 1, gap.hi) });
+  }
+  return chunks.reverse();
+}
+
+export function orderFolders<Folder extends ListedFolder>(folders: Folder[]): Folder[] {
+  return folders.toSorted((a, b) => rankOf(a) - rankOf(b));
+}
+
+function rankOf(folder: ListedFolder): number {
+  const name = folder.name.toLowerCase();
+  const use = folder.specialUse?.toLowerCase();
+  if (name === 'inbox') return 0;
+  if (use === '\\sent' || name.includes('sent')) return 1;
+  if (use === '\\drafts' || name.includes('draft')) return 2;
+  // A folder with a copy of everything would download the whole mailbox before the inbox shows.
+  if (use === '\\all' || name.includes('all mail')) return 98;
+  return use === '\\trash' || use === '\\junk' ? 99 : 50;
+}
+
+const runKey = ({ folder, uidvalidity, uid }: Numbered & { uid: number }): string => `${folder}:${uidvalidity}:${uid}`;
+
+const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
