@@ -103,6 +103,10 @@ test('the window opens where it can be seen, and a quit leaves everything writte
     '{"x":10,"y":20,"width":900,"height":700,"maximized":false}',
   );
   assert.equal(existsSync(join(computer.data, 'mail.db-wal')), false, 'the store was closed');
+
+  await using atLogin = await new Program(computer, '--hidden').loaded();
+  const found = await atLogin.run(({ frame }) => [frame.mainWindow?.isVisible(), frame.mainWindow?.getBounds()]);
+  assert.deepEqual(found, [false, { x: 10, y: 20, width: 900, height: 700 }]);
 });
 
 test('the page asks by name and is answered in the envelope, a stranger is not', async () => {
