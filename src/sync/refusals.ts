@@ -1,5 +1,5 @@
 import { Refusal } from '@veltrane/desktop-core';
-import { isCertificateFailure, isCertificateFailure } from './certificate-failure.ts';
+import { isCertificateFailure } from './certificate-failure.ts';
 
 /** What is kept of the failure underneath. Everything else of it may hold the sign-in record, password included. */
 export interface ReducedCause {
