@@ -1,4 +1,3 @@
-import { pause, type Wait } from './connect.ts';
 import type { OutboxInvite, OutboxRow, Rule, RuleProposal, SecretStore, Store } from '@veltrane/desktop-core';
 import type { SmtpClient } from '../../send/smtp.ts';
 import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
@@ -8,6 +7,7 @@ import * as actions from './actions.ts';
 import * as autosend from './autosend.ts';
 import * as away from './away.ts';
 import * as backfill from './backfill.ts';
+import { configOf } from './config.ts';
 import * as connecting from './connect.ts';
 import * as courts from './courts.ts';
 import * as fetching from './fetch.ts';
@@ -17,15 +17,15 @@ import * as identities from './identities.ts';
 import * as importing from './importfile.ts';
 import * as invites from './invites.ts';
 import * as junk from './junk.ts';
-import { AccessKeys } from './keys.ts';
+import { AccessKeys, type GoogleSignIn, type MicrosoftSignIn } from './keys.ts';
 import * as mutes from './mutes.ts';
 import { OneAtATime } from './one-at-a-time.ts';
 import * as outbox from './outbox.ts';
 import * as pictures from './pictures.ts';
 import * as prefill from './prefill.ts';
 import * as prefs from './prefs.ts';
-import * as reader from './reader.ts';
 import type { MessageRef, MessageSummary } from './reader.ts';
+import * as reader from './reader.ts';
 import * as rules from './rules.ts';
 import * as search from './search.ts';
 import * as sending from './send.ts';
@@ -47,11 +47,11 @@ export interface MailboxOptions {
   /** A given-up message that carried an invitation is queued again. */
   onResent?: ((invite: OutboxInvite) => void) | null;
   /** Without it this copy cannot sign in with Microsoft. */
-  microsoft?: signedIn.MicrosoftSignIn | null;
+  microsoft?: MicrosoftSignIn | null;
   /** Without it this copy cannot sign in with Google. */
-  google?: signedIn.GoogleSignIn | null;
+  google?: GoogleSignIn | null;
   /** The pause after a connection that Microsoft signed in but did not open. */
-  msWait?: Wait;
+  msWait?: (attempt: number) => Promise<unknown>;
   msNow?: () => number;
   gNow?: () => number;
 }
@@ -71,9 +71,9 @@ export class Mailbox {
   connectSmtp: ((accountId: number) => SmtpSession | Promise<SmtpSession>) | null;
   onAbandoned: ((invite: OutboxInvite) => void) | null;
   onResent: ((invite: OutboxInvite) => void) | null;
-  microsoft: signedIn.MicrosoftSignIn | null;
-  google: signedIn.GoogleSignIn | null;
-  msWait: Wait;
+  microsoft: MicrosoftSignIn | null;
+  google: GoogleSignIn | null;
+  msWait: (attempt: number) => Promise<unknown>;
 
   /** Mailboxes whose one connection is busy with a fetch or a server search. Tested and taken without a wait between. */
   readonly syncing = new Set<number>();
@@ -97,7 +97,7 @@ export class Mailbox {
     this.onResent = options.onResent ?? null;
     this.microsoft = options.microsoft ?? null;
     this.google = options.google ?? null;
-    this.msWait = options.msWait ?? pause;
+    this.msWait = options.msWait ?? connecting.msPause;
     this.microsoftKeys = new AccessKeys(options.msNow ?? Date.now);
     this.googleKeys = new AccessKeys(options.gNow ?? Date.now);
   }
@@ -161,7 +161,7 @@ export class Mailbox {
   }
   /** Mail of a mailbox signed in with Google is never sent to the AI services. */
   keepsMailOffServers(accountId: number): boolean {
-    return accounts.configOf(this, accountId).auth === 'google';
+    return configOf(this, accountId).auth === 'google';
   }
   /** The mailbox's drafts go first, by the drafts keeper. */
   forget(accountId: number): true {

@@ -1,0 +1,61 @@
+import type { Store } from '@veltrane/desktop-core';
+import { ImapError } from '../../sync/imap.ts';
+import type { Mailbox } from './index.ts';
+
+/** What a mailbox remembers beside its credential. Not sealed: a computer that cannot seal must still know the server. */
+export interface PlainConfig {
+  host?: string;
+  port?: number;
+  /** Absent: the mailbox's address. */
+  user?: string;
+  /** Absent: guessed from `host`, or the provider's own. */
+  smtpHost?: string;
+  smtpPort?: number;
+  /** Absent: the port decides. */
+  tls?: 'tls' | 'starttls';
+  /** Absent: a password. */
+  auth?: 'google' | 'microsoft';
+  /** The directory of a company on Microsoft 365, which every key renewal is asked of. */
+  msTenant?: string;
+}
+
+export interface Account {
+  id: number;
+  email: string;
+}
+
+export const secretScope = (accountId: number): string => `mail:${accountId}`;
+const CONFIG = 'config_plain';
+
+export function accountOf(mailbox: { store: Store }, accountId: number): Account | null {
+  const row = mailbox.store.sql('SELECT id, email FROM accounts WHERE id = ?').get(accountId) as Account | undefined;
+  return row ?? null;
+}
+
+export function requireAccount(mailbox: { store: Store }, accountId: number): Account {
+  const account = accountOf(mailbox, accountId);
+  if (!account) throw new ImapError({ code: 'NO_ACCOUNT', message: 'That mailbox is not set up.' });
+  return account;
+}
+
+/** Empty when there is none or it cannot be read. */
+export function configOf(mailbox: Mailbox, accountId: number): PlainConfig {
+  const bytes = mailbox.store
+    .sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?')
+    .pluck()
+    .get(secretScope(accountId), CONFIG);
+  try {
+    const config: unknown = Buffer.isBuffer(bytes) ? JSON.parse(bytes.toString('utf8')) : null;
+    return typeof config === 'object' && config !== null ? config : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Writes the whole record. Refused for a mailbox that was removed meanwhile. */
+export function saveConfig(mailbox: Mailbox, accountId: number, config: PlainConfig): void {
+  requireAccount(mailbox, accountId);
+  mailbox.store
+    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
+    .run(secretScope(accountId), CONFIG, Buffer.from(JSON.stringify(config), 'utf8'), Date.now());
+}
