@@ -14,7 +14,7 @@ import { LoadFailure, Loading } from './loading.ts';
 import { EnginePage, resultOf } from './page.ts';
 import { getPrinters } from './print.ts';
 import type { Session } from './seams.ts';
-import { answerRequest, type PageSession, session, withoutFragment } from './session.ts';
+import { answerRequest, documentAddress, type PageSession, session } from './session.ts';
 import { isHeadless } from './testing.ts';
 
 type Calls =
@@ -168,7 +168,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     });
     // A link in a PDF file takes a road of its own.
     page.on('Page.frameStartedNavigating', ({ frameId, url }) => {
-      const isLink = frameId === page.mainFrame && withoutFragment(url) !== this.#loading.allowed;
+      const isLink = frameId === page.mainFrame && documentAddress(url) !== this.#loading.allowed;
       if (isLink && this.#hasViewer) this.#askToNavigate(url);
     });
     page.hear('navigate', (url) => this.#askToNavigate(String(url)));
@@ -232,15 +232,16 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     try {
       await load;
     } catch (error) {
+      this.emit('did-stop-loading');
       if (error instanceof LoadFailure) {
         this.emit('did-fail-load', refusable({}), error.errno, error.code, error.url, true);
+        // The engine's error page counts as loaded; a load that was given up leaves the page as it was.
+        if (error.code !== 'ERR_ABORTED') this.emit('did-finish-load');
       }
       throw error;
-    } finally {
-      // An error page counts as loaded too.
-      this.emit('did-stop-loading');
-      if (!this.#destroyed) this.emit('did-finish-load');
     }
+    this.emit('did-stop-loading');
+    this.emit('did-finish-load');
     // The engine asks before a window closes only where the person has done something.
     this.page.tell('Runtime.evaluate', { expression: '1', userGesture: true });
   }

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Channel, Connection } from './connection.ts';
 import type { Reports, TargetInfo } from './devtools.ts';
 import { getPath } from './paths.ts';
+import { refuseEverything } from './refusals.ts';
 import type { Engine } from './seams.ts';
 import { isHeadless } from './testing.ts';
 
@@ -114,28 +115,7 @@ function start(): Promise<Running> {
 async function launch(): Promise<Running> {
   const folder = join(getPath('userData'), 'engine');
   await takeOver(folder);
-  const flags = [
-    `--user-data-dir=${folder}`,
-    '--class=veltrane',
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--hide-crash-restore-bubble',
-    '--password-store=basic',
-    '--disable-sync',
-    '--disable-component-update',
-    '--disable-background-networking',
-    '--dns-prefetch-disable',
-    // Nothing listens there: a page stays off the network even if a request should slip past us.
-    '--proxy-server=127.0.0.1:9',
-    '--proxy-bypass-list=<-loopback>',
-    ...switches,
-  ];
-  if (isHeadless()) flags.push('--headless=new');
-  if (process.getuid?.() === 0) {
-    // The engine's sandbox cannot be built by root.
-    flags.push('--no-sandbox', '--test-type');
-    if (!isHeadless()) console.error('Running as root: pages are shown without the sandbox that shuts them in.');
-  }
+  const flags = flagsFor(folder);
   const environment = { ...process.env, PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}` };
   const child = spawn(program(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
     env: environment,
@@ -168,8 +148,37 @@ async function launch(): Promise<Running> {
     await ended;
     throw new Error(`Chromium, which draws the windows, did not start.\n${lastWords.trim()}`);
   }
+  refuseEverything(connection.browser);
   started = { child, connection, flags, environment, ended };
   return started;
+}
+
+function flagsFor(folder: string): string[] {
+  const flags = [
+    `--user-data-dir=${folder}`,
+    '--class=veltrane',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--disable-sync',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--dns-prefetch-disable',
+    // Nothing listens there: a page stays off the network even if a request should slip past us.
+    '--proxy-server=127.0.0.1:9',
+    '--proxy-bypass-list=<-loopback>',
+    // Calls between browsers would go round it.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ...switches,
+  ];
+  if (isHeadless()) flags.push('--headless=new');
+  if (process.getuid?.() === 0) {
+    // The engine's sandbox cannot be built by root.
+    flags.push('--no-sandbox', '--test-type');
+    if (!isHeadless()) console.error('Running as root: pages are shown without the sandbox that shuts them in.');
+  }
+  return flags;
 }
 
 function program(): string {

@@ -1,7 +1,7 @@
 import { fromEngine, toEngine } from './addresses.ts';
 import { EngineGone } from './connection.ts';
 import type { EnginePage } from './page.ts';
-import { withoutFragment } from './session.ts';
+import { documentAddress } from './session.ts';
 
 /** The engine's own names for what a load can fail of, with the numbers that callers know them by. */
 const FAILURES: Record<string, number> = { ERR_ABORTED: -3, ERR_FILE_NOT_FOUND: -6, ERR_BLOCKED_BY_CLIENT: -20 };
@@ -24,6 +24,7 @@ export class LoadFailure extends Error {
 interface Attempt {
   /** How the engine names the document that is being loaded, once it has said so. */
   document: string | undefined;
+  failure: string | undefined;
   done: PromiseWithResolvers<void>;
 }
 
@@ -44,15 +45,15 @@ export class Loading {
       this.#finishIfLoaded();
     });
     page.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId || withoutFragment(frame.url) === this.allowed) {
-        if (!frame.parentId && this.#attempt) this.#attempt.document ??= frame.loaderId;
-        return;
+      if (frame.parentId) return;
+      // These need no request, so the page could not be stopped before it was there.
+      if (/^(about|blob):/.test(frame.url)) this.load(this.#address).catch(() => {});
+      else if (this.#attempt && documentAddress(frame.url) === this.allowed) {
+        this.#attempt.document ??= frame.loaderId;
       }
-      // A blank or made-up document needs no request, so it could not be refused before it came.
-      if (this.allowed && !frame.url.startsWith('data:')) this.reload().catch(() => {});
     });
-    page.on('Inspector.targetCrashed', () => this.#fail('ERR_FAILED'));
-    page.on('closed', () => this.#fail('ERR_ABORTED'));
+    page.on('Inspector.targetCrashed', () => this.#end('ERR_FAILED'));
+    page.on('closed', () => this.#end('ERR_ABORTED'));
   }
 
   get address(): string {
@@ -71,14 +72,14 @@ export class Loading {
   async load(url: string): Promise<void> {
     const attempt = this.#begin(url);
     const answer = await this.#page.send('Page.navigate', { url: toEngine(url) }).catch((error) => {
-      if (error instanceof EngineGone) return { errorText: 'ERR_ABORTED' };
-      return { errorText: 'ERR_INVALID_URL' };
+      return { errorText: error instanceof EngineGone ? 'ERR_ABORTED' : 'ERR_INVALID_URL', loaderId: undefined };
     });
     if (attempt !== this.#attempt) return attempt.done.promise;
-    if ('errorText' in answer && answer.errorText) this.#fail(answer.errorText.replace('net::', ''));
-    else if ('loaderId' in answer && answer.loaderId) attempt.document = answer.loaderId;
-    // Only the part after # differs: the document stays, and nothing is loaded.
-    else this.#finish();
+    attempt.document = answer.loaderId;
+    attempt.failure = answer.errorText?.replace('net::', '');
+    // Another failure puts an error page in place, and a load begun before that is there would be lost. Without either,
+    // only the part after # differs: the document stays.
+    if (attempt.failure === 'ERR_ABORTED' || !answer.loaderId) this.#end();
     this.#finishIfLoaded();
     return attempt.done.promise;
   }
@@ -90,10 +91,10 @@ export class Loading {
   }
 
   #begin(url: string): Attempt {
-    this.#fail('ERR_ABORTED');
+    this.#end('ERR_ABORTED');
     this.#address = url;
-    this.allowed = withoutFragment(url);
-    const attempt: Attempt = { document: undefined, done: Promise.withResolvers() };
+    this.allowed = documentAddress(url);
+    const attempt: Attempt = { document: undefined, failure: undefined, done: Promise.withResolvers() };
     // Who waits for it is told; nobody has to.
     attempt.done.promise.catch(() => {});
     this.#attempt = attempt;
@@ -101,18 +102,13 @@ export class Loading {
   }
 
   #finishIfLoaded(): void {
-    if (this.#attempt?.document && this.#attempt.document === this.#lastLoaded) this.#finish();
+    if (this.#attempt?.document && this.#attempt.document === this.#lastLoaded) this.#end();
   }
 
-  #finish(): void {
+  #end(failure = this.#attempt?.failure): void {
     const attempt = this.#attempt;
     this.#attempt = undefined;
-    attempt?.done.resolve();
-  }
-
-  #fail(code: string): void {
-    const attempt = this.#attempt;
-    this.#attempt = undefined;
-    attempt?.done.reject(new LoadFailure(code, fromEngine(this.#address)));
+    if (failure) attempt?.done.reject(new LoadFailure(failure, fromEngine(this.#address)));
+    else attempt?.done.resolve();
   }
 }

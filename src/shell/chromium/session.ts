@@ -64,7 +64,7 @@ interface PageRules {
 /** Every request of a page comes through here: it is answered by the program or refused. */
 export async function answerRequest(channel: Channel, paused: PausedRequest, rules: PageRules): Promise<void> {
   const { requestId, request, resourceType } = paused;
-  const url = withoutFragment(request.url);
+  const url = documentAddress(request.url);
   const isDocument = resourceType === 'Document' && url === rules.document;
   const isView = rules.showsViews && url.startsWith(VIEW_ORIGIN);
   if (resourceType === 'Document' && !isDocument && !isView) {
@@ -91,7 +91,8 @@ export async function answerRequest(channel: Channel, paused: PausedRequest, rul
       ).toString('base64'),
     });
   }
-  if (isDocument || url.startsWith('chrome-extension:')) return channel.tell('Fetch.continueRequest', { requestId });
+  if ((isDocument && url.startsWith('file:')) || url.startsWith('chrome-extension:'))
+    return channel.tell('Fetch.continueRequest', { requestId });
   channel.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
 }
 
@@ -99,7 +100,14 @@ export async function answerRequest(channel: Channel, paused: PausedRequest, rul
 const withViewsAllowed = (text: string): string =>
   text.replace("default-src 'none'", `default-src 'none'; frame-src ${VIEW_ORIGIN}`);
 
-export const withoutFragment = (url: string): string => toEngine(url).replace(/#.*$/, '');
+/** As the engine writes a document's address when it asks for it. */
+export function documentAddress(url: string): string {
+  const address = toEngine(url);
+  if (!URL.canParse(address)) return address;
+  const parsed = new URL(address);
+  parsed.hash = '';
+  return parsed.href;
+}
 
 async function ask(handler: Handler, request: Request): Promise<Response> {
   try {
