@@ -21,6 +21,9 @@ export interface Receipt {
 /** The message goes out in pieces, so that the hand-over is noted when the end is near and not long before. */
 const PIECE_BYTES = 64 * 1024;
 
+/** A name of our own: under "XOAUTH2" the library would rather use whatever else the server offers. */
+const KEY_SIGN_IN = 'KEY';
+
 /** A signed-in session with a submission server: the library's callbacks as promises. */
 export class Submission {
   readonly #connection: SMTPConnection;
@@ -40,7 +43,7 @@ export class Submission {
       socketTimeout: timeoutMs,
       // The conversation carries the password: nothing of it is kept.
       logger: false,
-      customAuth: { XOAUTH2: signInWithKey },
+      customAuth: { [KEY_SIGN_IN]: signInWithKey },
     });
     // Trouble is also announced between two messages. Unheard, it would end the process.
     connection.on('error', () => {});
@@ -48,7 +51,7 @@ export class Submission {
       await answerOf<void>(connection, (done) => connection.connect(done));
       // A server that offers no sign-in, such as one inside an office, takes mail without.
       if (connection.allowsAuth) {
-        const method = 'accessToken' in credential ? 'XOAUTH2' : undefined;
+        const method = 'accessToken' in credential ? KEY_SIGN_IN : undefined;
         await answerOf(connection, (done) => connection.login({ ...credential, method }, done));
       }
       return new Submission(connection);
