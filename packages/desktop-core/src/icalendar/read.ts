@@ -1,10 +1,20 @@
 import type { Ms, Wall } from '../records.ts';
+import { clockMs, DAY_MS, partsOf, resolveClock, wallOf, zonePartsAt } from '../zones.ts';
+import { type Component, type Property, property, readComponents, textOf } from './lines.ts';
+import { calendarTextOf } from './mail-part.ts';
+import { after, instantOf, NO_TIME, type PublishedWhen, readDuration, readWhen, zoneOf } from './published-times.ts';
+import { type ZoneBook, zonesIn } from './published-zones.ts';
 
+/** A time as a calendar file gives it. */
 export interface ParsedWhen {
+  /** Empty when missing or unreadable: never guessed. */
   wall: Wall | '';
+  /** An IANA name, "UTC" for a time ending in Z; null for a floating time, a date and an unknown zone. */
   zone: string | null;
   allDay: boolean;
+  /** Neither a zone nor a Z: the reader's own time, wherever that is. */
   floating: boolean;
+  /** As published, in its own zone: a date, or a date and time. An unknown zone follows in brackets. */
   text: string;
 }
 
@@ -15,13 +25,18 @@ export interface ParsedEvent {
   location: string;
   description: string;
   start: ParsedWhen;
+  /** Its `wall` is in the zone of the start. */
   end: ParsedWhen;
+  /** The zones that the two `text` are in. */
   startTzid: string | null;
   endTzid: string | null;
+  /** As published. `repeats` also when there is a rule that cannot be read. */
   rrule: string | null;
   repeats: boolean;
+  /** Instants; a date is its midnight in UTC. */
   exdates: Ms[];
-  recurrence: Ms | null; // both ours
+  /** The one date of a series that this is about. */
+  recurrence: Ms | null;
   organiser: { address: string; name: string };
   attendees: { address: string; name: string; status: string }[];
   alarmMinutes: number | null;
@@ -30,21 +45,159 @@ export interface ParsedEvent {
 
 export interface ParsedInvite extends ParsedEvent {
   method: string;
+  /** Single dates of the series that the same message changes. */
   changedDates: ParsedEvent[];
-} // changedDates ours
+}
 
+/**
+ * The events of a file, without those that have no uid or no usable start. Null when the text is no calendar.
+ * A date that was changed within a series is taken out of it and stands as an event of its own.
+ */
 export function parseIcsFeed(text: string): { name?: string; events: ParsedEvent[] } | null {
-  throw new Error('parseIcsFeed: not built yet');
+  const calendars = calendarsIn(text);
+  if (calendars.length === 0) return null;
+  const { series, changes } = readEvents(calendars);
+  const name = calendars.map((calendar) => textOf(calendar, 'X-WR-CALNAME')).find((found) => found !== '');
+  const apart = changes.map((event) =>
+    event.recurrence === null ? event : { ...event, uid: movedDateUid(event.uid, event.recurrence) },
+  );
+  const events = [...series, ...apart].filter((event) => event.uid !== '' && event.start.wall !== '');
+  return { ...(name && { name }), events };
 }
 
+/** Takes bare calendar text and a whole mail message read as text. Null when there is no event in it. */
 export function parseInvite(text: string): ParsedInvite | null {
-  throw new Error('parseInvite: not built yet');
+  const bare = /^\s*BEGIN:VCALENDAR/i.test(text.replace(/^\uFEFF/, ''));
+  const calendars = calendarsIn((bare ? null : calendarTextOf(text)) ?? text);
+  const { series, changes } = readEvents(calendars);
+  const event = series[0] ?? changes[0];
+  if (!event) return null;
+  const method = calendars.map((calendar) => textOf(calendar, 'METHOD')).find((found) => found !== '') ?? '';
+  return {
+    ...event,
+    method: method.toUpperCase(),
+    cancelled: event.cancelled || method.toUpperCase() === 'CANCEL',
+    changedDates: changes.filter((change) => change !== event && change.uid === event.uid),
+  };
 }
 
+/** How often a feed asks to be fetched, in milliseconds. */
 export function icsRefreshHint(text: string): number | null {
-  throw new Error('icsRefreshHint: not built yet');
+  for (const name of ['REFRESH-INTERVAL', 'X-PUBLISHED-TTL']) {
+    const value = new RegExp(`^${name}(?:;[^:\\r\\n]*)?:(.*)$`, 'im').exec(text)?.[1] ?? '';
+    const duration = readDuration(value);
+    const ms = duration ? duration.days * DAY_MS + duration.ms : 0;
+    if (ms > 0) return ms;
+  }
+  return null;
 }
 
 export function movedDateUid(uid: string, recurrence: Ms): string {
-  throw new Error('movedDateUid: not built yet');
+  return `${uid}#${recurrence}`;
 }
+
+function calendarsIn(text: string): Component[] {
+  return readComponents(text).components.filter((component) => component.name === 'VCALENDAR');
+}
+
+/** `changes` are the events about one date of a series; that date is taken out of the series when it is here too. */
+function readEvents(calendars: Component[]): { series: ParsedEvent[]; changes: ParsedEvent[] } {
+  const zones = zonesIn(calendars);
+  const events = calendars.flatMap((calendar) => calendar.components).filter((part) => part.name === 'VEVENT');
+  const aboutOneDate = (event: Component) => property(event, 'RECURRENCE-ID') !== undefined;
+  const series = events.filter((event) => !aboutOneDate(event)).map((event) => readEvent(event, zones));
+  const byUid = new Map(series.map((event) => [event.uid, event]));
+  const changes = events.filter(aboutOneDate).map((component) => {
+    const of = byUid.get(textOf(component, 'UID'));
+    const event = readEvent(component, zones, of);
+    if (of && event.recurrence !== null) of.exdates.push(event.recurrence);
+    return event;
+  });
+  return { series, changes };
+}
+
+function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedEvent {
+  const recurrence = property(event, 'RECURRENCE-ID');
+  const rule = recurrence ? undefined : property(event, 'RRULE');
+  const start = readWhen(property(event, 'DTSTART'), zones, { series: rule !== undefined || of !== undefined });
+  const published = readEnd(event, start, zones);
+  const seriesStart = of?.start ?? start.when;
+  return {
+    uid: textOf(event, 'UID'),
+    sequence: Number.parseInt(textOf(event, 'SEQUENCE'), 10) || 0,
+    summary: textOf(event, 'SUMMARY'),
+    location: textOf(event, 'LOCATION'),
+    description: textOf(event, 'DESCRIPTION'),
+    start: start.when,
+    end: inZoneOf(start.when, published.when),
+    startTzid: start.tzid,
+    endTzid: published.tzid,
+    rrule: rule?.value.trim() || null,
+    repeats: rule !== undefined,
+    exdates: event.properties
+      .filter((one) => one.name === 'EXDATE')
+      .flatMap((one) => one.value.split(',').map((value) => dateOfSeries({ ...one, value }, seriesStart, zones)))
+      .filter((at) => at !== null),
+    recurrence: recurrence ? dateOfSeries(recurrence, seriesStart, zones) : null,
+    organiser: person(property(event, 'ORGANIZER')),
+    attendees: event.properties
+      .filter((one) => one.name === 'ATTENDEE')
+      .map((one) => ({ ...person(one), status: one.parameters.get('PARTSTAT')?.toUpperCase() ?? '' })),
+    alarmMinutes: alarmMinutes(event, start.when, published.when),
+    cancelled: textOf(event, 'STATUS').toUpperCase() === 'CANCELLED',
+  };
+}
+
+function readEnd(event: Component, start: PublishedWhen, zones: ZoneBook): PublishedWhen {
+  const written = property(event, 'DTEND');
+  if (written) return readWhen(written, zones, { series: true, without: start.when.zone ?? start.tzid });
+  const duration = readDuration(textOf(event, 'DURATION'));
+  return duration ? { when: after(start.when, duration), tzid: start.tzid } : { when: NO_TIME, tzid: null };
+}
+
+/** The store keeps one zone for both ends, so a flight's landing is told in the clock of its take-off. */
+function inZoneOf(start: ParsedWhen, end: ParsedWhen): ParsedWhen {
+  if (start.wall === '' || end.wall === '') return { ...end, wall: '' };
+  let wall = end.wall;
+  if (start.allDay) wall = `${wall.slice(0, 10)}T00:00:00`;
+  else if (!end.allDay && zoneOf(start) !== zoneOf(end)) {
+    const at = instantOf(end);
+    wall = at === null ? '' : wallOf(zonePartsAt(at, zoneOf(start)));
+  }
+  return { ...end, wall: wall < start.wall ? '' : wall };
+}
+
+/** A series may name its dates without a time, and an all-day one with a time. Both mean the occurrence of that day. */
+function dateOfSeries(named: Property, start: ParsedWhen, zones: ZoneBook): Ms | null {
+  const { when } = readWhen(named, zones, { series: true, without: start.zone });
+  if (when.wall === '') return null;
+  if (start.wall === '' || start.allDay === when.allDay) return instantOf(when);
+  const date = partsOf(when.wall);
+  if (start.allDay) return clockMs({ ...date, hour: 0, minute: 0, second: 0 });
+  const { hour, minute, second } = partsOf(start.wall);
+  return resolveClock(clockMs({ ...date, hour, minute, second }), zoneOf(start)).at;
+}
+
+function person(found: Property | undefined): { address: string; name: string } {
+  if (!found) return { address: '', name: '' };
+  const mail = /mailto:(.*)$/i.exec(found.value)?.[1] ?? found.parameters.get('EMAIL') ?? found.value;
+  return { address: mail.includes('@') ? mail.trim() : '', name: found.parameters.get('CN') ?? '' };
+}
+
+/** The longest lead decides how far ahead every look for reminders reaches. */
+const LONGEST_LEAD_MINUTES = 28 * 24 * 60;
+
+/** Null also for an alarm at the start or later: kept as 0 it would mean "never remind". */
+function alarmMinutes(event: Component, start: ParsedWhen, end: ParsedWhen): number | null {
+  const alarm = event.components.find((part) => part.name === 'VALARM');
+  const trigger = alarm && property(alarm, 'TRIGGER');
+  const startsAt = instantOf(start);
+  if (!trigger || startsAt === null) return null;
+  const duration = readDuration(trigger.value);
+  const from = trigger.parameters.get('RELATED')?.toUpperCase() === 'END' ? (instantOf(end) ?? startsAt) : startsAt;
+  const at = duration ? from + duration.days * DAY_MS + duration.ms : instantOf(readWhen(trigger, NO_ZONES).when);
+  const minutes = at === null ? 0 : Math.ceil((startsAt - at) / 60_000);
+  return minutes > 0 ? Math.min(minutes, LONGEST_LEAD_MINUTES) : null;
+}
+
+const NO_ZONES: ZoneBook = () => ({ kind: 'unknown' });

@@ -1,0 +1,129 @@
+/** iCalendar as lines and components (RFC 5545, section 3.1). Reading passes over what it cannot make out. */
+
+export interface Property {
+  /** In capitals, like the names of parameters. */
+  name: string;
+  parameters: Map<string, string>;
+  /** Still escaped. */
+  value: string;
+}
+
+export interface Component {
+  name: string;
+  properties: Property[];
+  components: Component[];
+}
+
+/** An alarm within an event within a calendar makes three. */
+const MOST_LEVELS = 10;
+
+/**
+ * The components of a text, inside one nameless component. One whose END is missing ends with the text; a line that is
+ * none, such as the rest of a description somebody forgot to escape, is passed over.
+ */
+export function readComponents(text: string): Component {
+  const root: Component = { name: '', properties: [], components: [] };
+  const open = [root];
+  for (const line of unfoldedLines(text)) {
+    const property = readProperty(line);
+    const inside = open.at(-1) ?? root;
+    if (!property) continue;
+    if (property.name === 'BEGIN') {
+      const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] };
+      inside.components.push(component);
+      if (open.length < MOST_LEVELS) open.push(component);
+    } else if (property.name === 'END') {
+      const ended = open.findLastIndex((component) => component.name === property.value.trim().toUpperCase());
+      if (ended > 0) open.length = ended;
+    } else {
+      inside.properties.push(property);
+    }
+  }
+  return root;
+}
+
+function* unfoldedLines(text: string): Generator<string> {
+  let pieces: string[] = [];
+  for (const line of text.split(/\r\n|\n|\r/)) {
+    if (line.startsWith(' ') || line.startsWith('\t')) {
+      pieces.push(line.slice(1));
+      continue;
+    }
+    if (pieces.length > 0) yield pieces.join('');
+    pieces = [line];
+  }
+  yield pieces.join('');
+}
+
+/** A colon ends the parameters, but not in quotes, nor in the unquoted "tzone://Microsoft/Utc" of one large program. */
+const HEAD = /^\uFEFF?([\w-]+)((?:;[^=;:"]+(?:=(?:"[^"]*"|:\/\/|[^";:])*)?)*):/;
+
+function readProperty(line: string): Property | null {
+  const head = HEAD.exec(line) ?? /^([\w-]+)((?:;[^:]*)?):/.exec(line);
+  if (!head) return null;
+  const [whole, name = '', written = ''] = head;
+  const parameters = new Map<string, string>();
+  for (const [, key = '', value = ''] of written.matchAll(/;([^=;]+)=((?:"[^"]*"|[^;])*)/g))
+    parameters.set(key.trim().toUpperCase(), readParameter(value));
+  return { name: name.toUpperCase(), parameters, value: line.slice(whole.length) };
+}
+
+/** RFC 6868 spells what a parameter cannot hold with a caret. */
+function readParameter(value: string): string {
+  return value
+    .replaceAll('"', '')
+    .replace(/\^([n^'])/g, (_, sign: string) => (sign === 'n' ? '\n' : sign === "'" ? '"' : '^'))
+    .trim();
+}
+
+export function property(component: Component, name: string): Property | undefined {
+  return component.properties.find((one) => one.name === name);
+}
+
+export function textOf(component: Component, name: string): string {
+  return unescapeText(property(component, name)?.value ?? '').trim();
+}
+
+function unescapeText(value: string): string {
+  return value.replace(/\\([nN\\;,])/g, (_, sign: string) => (sign === 'n' || sign === 'N' ? '\n' : sign));
+}
+
+const LINE_BYTES = 75;
+/** Nothing typed may end a line and begin one of its own. Tabs are text. */
+const CONTROLS = /[\x00-\x08\x0A-\x1F\x7F\x85\u2028\u2029]/g;
+
+export function escapeText(text: string): string {
+  return text.replace(/[\\;,]/g, '\\$&').replace(/\r\n|[\r\n\x85\u2028\u2029]/g, '\\n');
+}
+
+/** With `name`, its parameters as given, and `value` already escaped where it is text. */
+export function writeLine(name: string, parameters: Record<string, string | null>, value: string): string {
+  const written = Object.entries(parameters)
+    .filter((entry): entry is [string, string] => entry[1] !== null && entry[1] !== '')
+    .map(([key, text]) => `;${key}=${writeParameter(text)}`);
+  return fold(`${name}${written.join('')}:${value}`.replace(CONTROLS, ''));
+}
+
+function writeParameter(text: string): string {
+  const written = text
+    .replaceAll('^', '^^')
+    .replaceAll('"', "^'")
+    .replace(/\r\n|[\r\n]/g, '^n');
+  return /[:;,]/.test(written) ? `"${written}"` : written;
+}
+
+function fold(line: string): string {
+  let folded = '';
+  let bytes = 0;
+  for (const character of line) {
+    const code = character.codePointAt(0) ?? 0;
+    const width = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+    if (bytes + width > LINE_BYTES) {
+      folded += '\r\n ';
+      bytes = 1;
+    }
+    folded += character;
+    bytes += width;
+  }
+  return `${folded}\r\n`;
+}

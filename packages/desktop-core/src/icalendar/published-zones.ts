@@ -1,0 +1,132 @@
+/** The time zones a calendar file names, and the ones it only describes (RFC 5545, section 3.6.5). */
+import { findIana, WINDOWS_TO_IANA_MAP } from 'windows-iana';
+import type { Ms } from '../records.ts';
+import { dayOf, type Patience, type RepeatRule, readRule, repeatDays } from '../recurrence.ts';
+import { clockMs, DAY_MS, isZone, localZone, partsOfClock, resolveClock } from '../zones.ts';
+import { type Component, property, textOf } from './lines.ts';
+import { readClock } from './published-times.ts';
+
+export type PublishedZone =
+  | { kind: 'named'; name: string }
+  /** Known by its description only. `like` is a named zone whose clocks show the same, where there is one. */
+  | { kind: 'described'; offsetAt: (clock: Ms) => Ms; like: string | null }
+  | { kind: 'unknown' };
+
+export type ZoneBook = (tzid: string) => PublishedZone;
+
+export function zonesIn(calendars: Component[]): ZoneBook {
+  const described = new Map<string, Component>();
+  for (const calendar of calendars) {
+    for (const zone of calendar.components) if (zone.name === 'VTIMEZONE') described.set(textOf(zone, 'TZID'), zone);
+  }
+  const known = new Map<string, PublishedZone>();
+  return (tzid) => {
+    const found = known.get(tzid) ?? publishedZone(tzid, described.get(tzid));
+    known.set(tzid, found);
+    return found;
+  };
+}
+
+function publishedZone(tzid: string, description: Component | undefined): PublishedZone {
+  const name = ianaName(tzid) ?? (description ? ianaName(textOf(description, 'X-LIC-LOCATION')) : null);
+  if (name) return { kind: 'named', name };
+  const changes = description ? clockChanges(description) : [];
+  if (changes.length === 0) return { kind: 'unknown' };
+  const offsetAt = offsetsOf(changes);
+  return { kind: 'described', offsetAt, like: zoneLike(offsetAt) };
+}
+
+/** Takes "/mozilla.org/20050126_1/Europe/London" and "GMT Standard Time" for Europe/London. */
+function ianaName(tzid: string): string | null {
+  const segments = tzid.split('/');
+  // Three segments are the longest names: America/Argentina/Buenos_Aires.
+  for (let length = Math.min(3, segments.length); length > 0; length--) {
+    const name = segments.slice(-length).join('/');
+    if (isZone(name)) return name.toUpperCase() === 'UTC' ? 'UTC' : name;
+  }
+  return findIana(tzid)[0] ?? null;
+}
+
+interface ClockChange {
+  start: Ms;
+  rule: RepeatRule | null;
+  /** Days on which it happened as well. */
+  days: number[];
+  from: Ms;
+  to: Ms;
+}
+
+/** More than any zone has had. A description is a stranger's, and every time in its file is looked up here. */
+const MOST_CHANGES = 300;
+
+function clockChanges(description: Component): ClockChange[] {
+  const changes: ClockChange[] = [];
+  for (const part of description.components.slice(0, MOST_CHANGES)) {
+    const start = readClock(property(part, 'DTSTART')?.value ?? '');
+    const from = readOffset(textOf(part, 'TZOFFSETFROM'));
+    const to = readOffset(textOf(part, 'TZOFFSETTO'));
+    if (!start || to === null) continue;
+    const rule = readRule(property(part, 'RRULE')?.value ?? '');
+    const days = part.properties
+      .filter((one) => one.name === 'RDATE')
+      .flatMap((one) => one.value.split(','))
+      .map(readClock)
+      .flatMap((clock) => (clock ? [dayOf(clock.parts)] : []));
+    changes.push({ start: clockMs(start.parts), rule, days, from: from ?? to, to });
+  }
+  return changes.sort((one, other) => one.start - other.start);
+}
+
+function readOffset(text: string): Ms | null {
+  const found = /^([+-]?)(\d\d):?(\d\d):?(\d\d)?$/.exec(text);
+  if (!found) return null;
+  const [, sign, hours, minutes, seconds = '0'] = found;
+  const ahead = (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) * 1000;
+  return sign === '-' ? -ahead : ahead;
+}
+
+/** Days looked at for all the rules of one description: enough for a thousand years, too few to hold anybody up. */
+const MOST_DAYS = 200_000;
+
+/** Answers the offset of a wall clock, from a list of changes that is worked out once for each year. */
+function offsetsOf(changes: ClockChange[]): (clock: Ms) => Ms {
+  const years = new Map<number, { at: Ms; to: Ms }[]>();
+  const patience = { days: MOST_DAYS };
+  return (clock) => {
+    const { year } = partsOfClock(clock);
+    const onsets = years.get(year) ?? onsetsUntil(changes, year, patience);
+    years.set(year, onsets);
+    return onsets.findLast((onset) => onset.at <= clock)?.to ?? changes[0]?.from ?? 0;
+  };
+}
+
+function onsetsUntil(changes: ClockChange[], year: number, patience: Patience): { at: Ms; to: Ms }[] {
+  const lastDay = dayOf({ year, month: 12, day: 31, hour: 0, minute: 0, second: 0 });
+  const onsets = changes.flatMap(({ start, rule, days, from, to }) => {
+    const startDay = Math.floor(start / DAY_MS);
+    // The rule's end is in UTC, up to a day from the clock on the wall. The next change is months away.
+    const ruleEnds = rule?.until ? Math.min(lastDay, dayOf(rule.until.parts) + 1) : lastDay;
+    const repeated = rule ? repeatDays(rule, startDay, { from: ruleEnds - 800, to: ruleEnds }, patience).days : [];
+    // A time that the change skips is read with the clock before it.
+    const timeOfDay = start - startDay * DAY_MS + Math.max(to - from, 0);
+    return [startDay, ...days, ...repeated]
+      .filter((day) => day <= lastDay)
+      .map((day) => ({ at: day * DAY_MS + timeOfDay, to }));
+  });
+  return onsets.sort((one, other) => one.at - other.at);
+}
+
+/**
+ * A repeating event cannot be kept in UTC: it would move with every clock change, and over midnight to another weekday.
+ * The computer's own zone is tried first, then one zone for each clock in use.
+ */
+function zoneLike(offsetAt: (clock: Ms) => Ms): string | null {
+  const monday = Math.floor(Date.now() / DAY_MS / 7) * 7 + 4;
+  const noons = Array.from({ length: 53 }, (_, week) => (monday + week * 7) * DAY_MS + DAY_MS / 2);
+  const instants = noons.map((clock) => clock - offsetAt(clock));
+  const zones = [
+    localZone(),
+    ...WINDOWS_TO_IANA_MAP.filter((entry) => entry.territory === '001').map((entry) => entry.iana[0]),
+  ];
+  return zones.find((zone) => noons.every((clock, index) => resolveClock(clock, zone).at === instants[index])) ?? null;
+}
