@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer';
 import { Readable } from 'node:stream';
 import { domainToASCII } from 'node:url';
 import SMTPConnection, { type CustomAuthenticationContext } from 'nodemailer/lib/smtp-connection';
@@ -73,7 +74,7 @@ export class Submission {
       from: onTheWire(from),
       to: [...written.keys()],
       size: raw.length,
-      use8BitMime: raw.some((byte) => byte > 0x7f),
+      use8BitMime: !isAscii(raw),
     };
     const message = Readable.from(piecesOf(raw, onHandOver), { objectMode: false, highWaterMark: PIECE_BYTES });
     const { accepted, rejected, response } = await answerOf<Receipt>(this.#connection, (done) =>
