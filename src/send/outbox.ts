@@ -72,7 +72,7 @@ export class OutboxRunner {
         summary[this.#settle(id, found, handed_at !== null)] += 1;
       }
     } finally {
-      await imap?.close().catch(() => {});
+      await leave(imap);
     }
     return summary;
   }
@@ -210,9 +210,16 @@ export class OutboxRunner {
     } catch (failure) {
       this.#log(`could not file in Sent: ${wordsOf(failure)}`);
     } finally {
-      await imap?.close().catch(() => {});
+      await leave(imap);
     }
   }
+}
+
+/** Whatever was asked is settled by now, and a failed goodbye changes none of it. */
+async function leave(imap: SentFolders | null | undefined): Promise<void> {
+  try {
+    await imap?.close();
+  } catch {}
 }
 
 function refusalNote(refused: string[]): string {
