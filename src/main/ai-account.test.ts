@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { ATTACH_WINDOW_MS, attachHandbackOk, openAttach } from './attach.ts';
+import { ATTACH_WINDOW_MS, attachHandbackOk, openAttach } from './ai-account.ts';
 import { frame } from './frame.ts';
 
 const handback = (state = '') => new URL(`vtr://attach?token=t&kind=brask&server=https://a.example${state}`);
