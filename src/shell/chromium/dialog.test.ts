@@ -17,11 +17,11 @@ const question: FileQuestion = {
 test('each desktop program is asked for files in its own words', () => {
   assert.deepEqual(zenityArguments(question), [
     ...['--file-selection', '--separator=\n', '--save', '--confirm-overwrite', '--title=Save "$(all)"'],
-    ...['--filename=/home/ada/Letter.eml', '--file-filter=Mail | *.[eE][mM][lL]', '--file-filter=All files | *'],
+    ...['--filename=/home/ada/Letter.eml', '--file-filter=Mail | *.eml *.EML', '--file-filter=All files | *'],
   ]);
   assert.deepEqual(kdialogArguments(question), [
     ...['--title', 'Save "$(all)"', '--getsavefilename', '/home/ada/Letter.eml'],
-    'Mail (*.[eE][mM][lL])\nAll files (*)',
+    'Mail (*.eml *.EML)\nAll files (*)',
   ]);
   assert.ok(zenityArguments({ ...question, save: false, folder: true }).includes('--directory'));
   assert.ok(kdialogArguments({ ...question, save: false, several: true }).includes('--multiple'));

@@ -1,6 +1,7 @@
 import { execFile, spawnSync } from 'node:child_process';
 import type { Dialog, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { isHeadless, record, takeDialogAnswer } from './testing.ts';
+import { BrowserWindow } from './window.ts';
 
 export interface FileQuestion {
   save: boolean;
@@ -62,8 +63,34 @@ async function ask(
     const answer = await run(program, write(question));
     if (answer) return answer;
   }
-  console.error('Files cannot be chosen: install the package "zenity" or "kdialog".');
+  if (!wanted.save && !wanted.folder) return chooseInPage(question);
+  console.error('The file dialog needs the package "zenity" or "kdialog".');
   return [];
+}
+
+/** The engine's own dialog opens files only, and never tells where one is to be saved. */
+async function chooseInPage({ several, filters }: FileQuestion): Promise<string[]> {
+  const page = (BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0])?.webContents.page;
+  if (!page) return [];
+  const endings = filters.flatMap(({ extensions }) => extensions);
+  const accept = endings.includes('*') ? '' : endings.map((ending) => `.${ending}`).join();
+  const code = `new Promise((chosen) => {
+    const input = Object.assign(document.createElement('input'), ${JSON.stringify({ type: 'file', multiple: several, accept })});
+    input.onchange = input.oncancel = () => chosen([...input.files]);
+    input.click();
+  })`;
+  const { result: files } = await page.send('Runtime.evaluate', {
+    expression: code,
+    awaitPromise: true,
+    userGesture: true,
+  });
+  const paths: string[] = [];
+  for (;;) {
+    const next = { objectId: files.objectId, functionDeclaration: 'function () { return this.shift(); }' };
+    const { result: file } = await page.send('Runtime.callFunctionOn', next);
+    if (!file.objectId) return paths;
+    paths.push((await page.send('DOM.getFileInfo', { objectId: file.objectId })).path);
+  }
 }
 
 export function zenityArguments({ save, folder, several, title, start, filters }: FileQuestion): string[] {
@@ -75,13 +102,13 @@ export function zenityArguments({ save, folder, several, title, start, filters }
     ...(several ? ['--multiple'] : []),
     ...(title ? [`--title=${title}`] : []),
     ...(start ? [`--filename=${start}`] : []),
-    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(pattern).join(' ')}`),
+    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
   ];
 }
 
 export function kdialogArguments({ save, folder, several, title, start, filters }: FileQuestion): string[] {
   const kind = save ? '--getsavefilename' : folder ? '--getexistingdirectory' : '--getopenfilename';
-  const shown = filters.map(({ name, extensions }) => `${name} (${extensions.map(pattern).join(' ')})`);
+  const shown = filters.map(({ name, extensions }) => `${name} (${patterns(extensions)})`);
   return [
     ...(title ? ['--title', title] : []),
     ...(several ? ['--multiple', '--separate-output'] : []),
@@ -90,11 +117,9 @@ export function kdialogArguments({ save, folder, several, title, start, filters 
   ];
 }
 
-/** Either letter case: cameras and old programs write their endings in capitals. */
-const pattern = (extension: string): string =>
-  extension === '*'
-    ? '*'
-    : `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+/** In either case: cameras and old programs write endings in capitals. The first becomes the ending of a new file. */
+const patterns = (extensions: string[]): string =>
+  extensions.flatMap((ending) => (ending === '*' ? ['*'] : [`*.${ending}`, `*.${ending.toUpperCase()}`])).join(' ');
 
 /** The chosen paths, none when the person cancelled, and undefined when the program is not installed. */
 function run(program: string, args: string[]): Promise<string[] | undefined> {

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { openTestbed } from './testbed.ts';
+import { testing } from './testing.ts';
+import { WebContentsView } from './view.ts';
+import { BrowserWindow } from './window.ts';
+
+testing.begin();
+const folder = openTestbed({
+  'pages.html': '<p>A line.</p>'.repeat(50),
+  'bar.html': '<title>bar</title>',
+});
+
+test('a page becomes a PDF, and a view over another page shows it and hands its keys to the program', async () => {
+  const drawn = new BrowserWindow({ show: false });
+  await drawn.loadURL('testpage://bed/pages.html');
+  const pdf = await drawn.webContents.printToPDF({ printBackground: true, pageSize: 'A4' });
+  const root = /<<[^<>]*\/Type \/Pages\b[^<>]*\/Count (\d+)/.exec(pdf.toString('latin1'));
+  assert.equal(root?.[1], '2');
+  const file = join(folder, 'pages.pdf');
+  writeFileSync(file, pdf);
+
+  const window = new BrowserWindow({ width: 600, height: 500 });
+  const view = new WebContentsView({ webPreferences: { plugins: true } });
+  window.contentView.addChildView(view);
+  view.setBounds({ x: 0, y: 96, width: 600, height: 404 });
+  await window.loadURL('testpage://bed/bar.html');
+  const address = `${pathToFileURL(file)}#toolbar=0&view=Fit`;
+  await view.webContents.loadURL(address);
+  assert.equal(view.webContents.getURL(), address);
+
+  // The viewer inside the frame needs a moment more, and says nothing when it is there.
+  const pressed = once(view.webContents, 'before-input-event');
+  const press = setInterval(() => {
+    for (const type of ['mouseDown', 'mouseUp'] as const) {
+      window.webContents.sendInputEvent({ type, x: 300, y: 300, button: 'left', clickCount: 1 });
+    }
+    window.webContents.sendInputEvent({ type: 'keyDown', keyCode: 'P', modifiers: ['control'] });
+  }, 100);
+  const [, { type, key, control }] = await pressed.finally(() => clearInterval(press));
+  assert.deepEqual([type, key.toLowerCase(), control], ['keyDown', 'p', true]);
+});
