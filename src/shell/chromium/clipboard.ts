@@ -46,12 +46,15 @@ async function read(code: string): Promise<unknown> {
 }
 
 async function inPage(code: string): Promise<unknown> {
-  const windows = BrowserWindow.getAllWindows();
-  const focused = windows.find((window) => window.isFocused());
-  const window = focused ?? windows[0];
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
   if (!window) throw new Error('The clipboard needs an open window.');
   const { page } = window.webContents;
-  if (focused) return page.evaluate(code);
+  // Pages that nobody sees are told that they have the focus anyway.
+  if (window.isFocused() || !window.isVisible() || isHeadless()) return page.evaluate(code);
   await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-  return page.evaluate(code);
+  try {
+    return await page.evaluate(code);
+  } finally {
+    page.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+  }
 }

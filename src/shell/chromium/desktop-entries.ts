@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { App } from 'electron';
 import { program } from './paths.ts';
 import { isHeadless } from './testing.ts';
@@ -21,7 +21,7 @@ export const desktopEntries = {
     }
     const file = loginFile();
     if (!openAtLogin) return rmSync(file, { force: true });
-    mkdirSync(join(file, '..'), { recursive: true });
+    mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, loginEntry([process.execPath, ...process.execArgv, ...startedScript(), ...args]));
   },
   getLoginItemSettings: () => ({ openAtLogin: isHeadless() ? memory.openAtLogin : existsSync(loginFile()) }),
@@ -31,11 +31,12 @@ export const desktopEntries = {
       return true;
     }
     if (!isInstalled()) return false;
-    if (desktopEntries.isDefaultProtocolClient(scheme)) return true;
+    if (isChosen(scheme)) return true;
     return spawnSync('xdg-mime', ['default', ENTRY, `x-scheme-handler/${scheme}`]).status === 0;
   },
   isDefaultProtocolClient(scheme: string): boolean {
     if (isHeadless()) return memory.schemes.has(scheme);
+    if (isChosen(scheme)) return true;
     const answer = spawnSync('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], { encoding: 'utf8' });
     return answer.stdout?.trim() === ENTRY;
   },
@@ -43,11 +44,20 @@ export const desktopEntries = {
   getLoginItemSettings(): Pick<Electron.LoginItemSettings, 'openAtLogin'>;
 };
 
-const loginFile = (): string => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', ENTRY);
+const settingsFile = (...names: string[]): string =>
+  join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), ...names);
+
+const loginFile = (): string => settingsFile('autostart', ENTRY);
+
+/** As the person's own settings say. Asking the desktop's tool takes 70 ms, which every start would wait for. */
+function isChosen(scheme: string): boolean {
+  const file = settingsFile('mimeapps.list');
+  return existsSync(file) && readFileSync(file, 'utf8').includes(`\nx-scheme-handler/${scheme}=${ENTRY}`);
+}
 
 const startedScript = (): string[] => (process.argv[1] ? [resolve(process.argv[1])] : []);
 
-export const loginEntry = (command: string[]): string =>
+const loginEntry = (command: string[]): string =>
   ['[Desktop Entry]', 'Type=Application', `Name=${program.name}`, `Exec=${command.map(quote).join(' ')}`, ''].join(
     '\n',
   );
