@@ -38,14 +38,24 @@ export function requireAccount(mailbox: { store: Store }, accountId: number): Ac
   return account;
 }
 
+/** A text that is kept unsealed: a computer that cannot reach its keyring must still remember it. */
+export function readPlain(store: Store, scope: string, name: string): string | null {
+  const row = store.sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?').get(scope, name) as
+    | { sealed: Buffer }
+    | undefined;
+  return row ? row.sealed.toString('utf8') : null;
+}
+
+export function writePlain(store: Store, scope: string, name: string, value: string): void {
+  store
+    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
+    .run(scope, name, Buffer.from(value, 'utf8'), Date.now());
+}
+
 /** Empty when there is none or it cannot be read. */
-export function configOf(mailbox: Mailbox, accountId: number): PlainConfig {
-  const bytes = mailbox.store
-    .sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?')
-    .pluck()
-    .get(secretScope(accountId), CONFIG);
+export function configOf({ store }: Mailbox, accountId: number): PlainConfig {
   try {
-    const config: unknown = Buffer.isBuffer(bytes) ? JSON.parse(bytes.toString('utf8')) : null;
+    const config: unknown = JSON.parse(readPlain(store, secretScope(accountId), CONFIG) ?? '{}');
     return typeof config === 'object' && config !== null ? config : {};
   } catch {
     return {};
@@ -55,7 +65,5 @@ export function configOf(mailbox: Mailbox, accountId: number): PlainConfig {
 /** Writes the whole record. Refused for a mailbox that was removed meanwhile. */
 export function saveConfig(mailbox: Mailbox, accountId: number, config: PlainConfig): void {
   requireAccount(mailbox, accountId);
-  mailbox.store
-    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
-    .run(secretScope(accountId), CONFIG, Buffer.from(JSON.stringify(config), 'utf8'), Date.now());
+  writePlain(mailbox.store, secretScope(accountId), CONFIG, JSON.stringify(config));
 }

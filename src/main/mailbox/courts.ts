@@ -1,4 +1,5 @@
 import type { CourtCounts, DoneRow, ThreadRow } from '@veltrane/desktop-core';
+import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
 import type { Mailbox } from './index.ts';
 
 export type { DoneRow } from '@veltrane/desktop-core';
@@ -24,32 +25,45 @@ export interface InboxPage {
   limit: number;
 }
 
-export function inbox(_mailbox: Mailbox, _accountId: number, _ask: InboxAsk): InboxPage {
-  throw new Error('not built yet');
+const ROWS_ON_A_PAGE = 200;
+
+/** The numbers are the same whichever list is asked for. */
+export function inbox(mailbox: Mailbox, accountId: number, ask: InboxAsk): InboxPage {
+  const { state = null, limit = ROWS_ON_A_PAGE, snoozed = false, folder = null, starred = false, sort = 'new' } = ask;
+  // Whoever chooses a folder sees what is in it, Junk and Trash too.
+  const where = { accountId, folder, skipFolders: folder ? [] : mailbox.triageSkips(accountId) };
+  const { store } = mailbox;
+  const counts = store.threadCounts(where);
+  const later = store.snoozedCount(where);
+  const threads = store.threads({ ...where, state, limit: limit + 1, snoozed, starred, sort });
+  return { counts, later, threads: threads.slice(0, limit), capped: threads.length > limit, limit };
 }
 
-export function triageSkips(_mailbox: Mailbox, _accountId: number): string[] {
-  throw new Error('not built yet');
+export function triageSkips(mailbox: Mailbox, accountId: number): string[] {
+  const held = mailbox.store.folders({ accountId }).map(({ name }) => name);
+  const skips = held.filter((name) => TRASH_NAME.test(leafOf(name)) || JUNK_NAME.test(leafOf(name)));
+  const junk = mailbox.accountPref(accountId, 'junkFolder');
+  return junk && !skips.includes(junk) ? [...skips, junk] : skips;
 }
 
 export function setDone(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
-  _done: boolean,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  done: boolean,
 ): { changed: boolean; threadId: string; done: boolean } {
-  throw new Error('not built yet');
+  return { changed: mailbox.store.setDone({ accountId, threadId, done }), threadId, done };
 }
 
 export function snooze(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
-  _until: number | null,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  until: number | null,
 ): { changed: boolean; until: number | null } {
-  throw new Error('not built yet');
+  return { changed: mailbox.store.snooze({ accountId, threadId, until }), until };
 }
 
-export function recentlyDone(_mailbox: Mailbox, _accountId: number): DoneRow[] {
-  throw new Error('not built yet');
+export function recentlyDone(mailbox: Mailbox, accountId: number): DoneRow[] {
+  return mailbox.store.recentlyDone({ accountId });
 }

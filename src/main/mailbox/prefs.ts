@@ -1,5 +1,4 @@
-import { readPreference, writePreference } from '../preferences.ts';
-import { accountOf } from './config.ts';
+import { accountOf, readPlain, writePlain } from './config.ts';
 import type { Mailbox } from './index.ts';
 
 /**
@@ -36,17 +35,20 @@ export interface SettingsApplied {
 }
 
 /** A send-as address's own sign-off. Blank: it signs off with nothing. Never written: it uses the mailbox's. */
-export const aliasSignatureKey = (accountId: number, aliasId: number): string => `signature:${accountId}:${aliasId}`;
+export const aliasSignatureKey = (accountId: number, aliasId: number | '*'): string =>
+  `signature:${accountId}:${aliasId}`;
 
 /** Marks of how far this computer has looked: on another one they would make it skip mail. */
 const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen']);
 /** They make the program send mail by itself, so no file ever turns them on. */
 const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
-export const pref = (mailbox: Mailbox, name: string): string | null => readPreference(mailbox.store, name);
+const SCOPE = 'app';
+
+export const pref = ({ store }: Mailbox, name: string): string | null => readPlain(store, SCOPE, name);
 
 export function setPref(mailbox: Mailbox, name: string, value: string): { name: string; value: string } {
-  writePreference(mailbox.store, name, value);
+  writePlain(mailbox.store, SCOPE, name, value);
   return { name, value };
 }
 

@@ -1,14 +1,26 @@
-import type {
-  AttachmentInfo,
-  LinkVerdict,
-  MessageKey,
-  MessageRow,
-  RichNode,
-  SecuredNote,
+import {
+  type AttachmentInfo,
+  findLinks,
+  inspectLink,
+  inspectSecured,
+  isCryptoPart,
+  type MessageKey,
+  type MessageRow,
+  type ParsedAttachment,
+  type ParsedMessage,
+  type RichNode,
+  type SecuredNote,
+  sanitiseHtml,
+  splitAddresses,
 } from '@veltrane/desktop-core';
-import type { UnsubscribeWays } from '../../sync/list-unsubscribe.ts';
-import type { MailtoDraft } from '../mailto.ts';
+import { type UnsubscribeWays, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
+import { messageOf } from '../log.ts';
+import { type MailtoDraft, parseMailto } from '../mailto.ts';
 import type { Mailbox } from './index.ts';
+import { inspectAllLinks, type LinkCheck } from './links.ts';
+import { safeFilename } from './pictures.ts';
+import { type Integrity, integrityOf } from './stored-body.ts';
+import { isSeen, parseFlags, SEEN } from './text.ts';
 
 /** Names one stored message of a mailbox. */
 export type MessageRef = Omit<MessageKey, 'accountId'>;
@@ -36,36 +48,129 @@ export interface RichBody {
   inline: string[];
 }
 
-export interface LinkCheck extends LinkVerdict {
-  href: string;
-  text: string;
-}
+type WaysOut = UnsubscribeWays & { mail?: MailtoDraft | null };
 
 export interface OpenedMessage extends MessageSummary {
   text: string;
   rich: RichBody | null;
   attachments: AttachmentInfo[];
   secured: SecuredNote;
-  unsubscribe: (UnsubscribeWays & { mail?: MailtoDraft | null }) | null;
+  unsubscribe: WaysOut | null;
   links: LinkCheck[];
-  integrity: 'ok' | 'corrupt' | 'missing' | 'notFetched';
+  integrity: Integrity;
   preview: string;
 }
 
 export type MarkedRead = { changed: false; alreadyRead?: true } | { changed: true; server: boolean };
 
-export function rowToSummary(_row: MessageRow): MessageSummary {
-  throw new Error('not built yet');
+export function rowToSummary(row: MessageRow): MessageSummary {
+  const { folder, uidvalidity, uid } = row;
+  return {
+    threadId: row.thread_id || `${folder}:${uidvalidity}:${uid}`,
+    outbound: row.outbound === 1,
+    folder,
+    uidvalidity,
+    uid,
+    subject: row.subject || '(no subject)',
+    from: row.from_addr || 'unknown sender',
+    date: row.date_utc || null,
+    unread: !isSeen(parseFlags(row.flags)),
+    to: splitAddresses(row.to_addrs),
+    cc: splitAddresses(row.cc_addrs),
+  };
 }
 
-export function conversation(_mailbox: Mailbox, _accountId: number, _threadId: string): MessageSummary[] {
-  throw new Error('not built yet');
+export function conversation(mailbox: Mailbox, accountId: number, threadId: string): MessageSummary[] {
+  return mailbox.store.threadMessages({ accountId, threadId }).map(rowToSummary);
 }
 
-export async function open(_mailbox: Mailbox, _accountId: number, _message: MessageRef): Promise<OpenedMessage | null> {
-  throw new Error('not built yet');
+/** Everything a page shows of one message, from this computer alone. Opening marks nothing read. */
+export async function open(
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
+): Promise<OpenedMessage | null> {
+  const row = storedMessage(mailbox, accountId, message);
+  if (!row) return null;
+  const integrity = integrityOf(mailbox.store, row.blob_hash);
+  const parsed = integrity === 'ok' ? await bodyOf(mailbox, row) : null;
+  const text = parsed?.text.trim() ?? '';
+  // Kept beside the body, so a message with a damaged one can still be read.
+  const rich = row.html ? richBody(row.html) : null;
+  const attachments = parsed?.attachments.map(attachmentInfo) ?? [];
+  return {
+    ...rowToSummary(row),
+    text,
+    rich,
+    attachments: attachments.filter((part) => !isCryptoPart(part)),
+    secured: inspectSecured({ contentType: parsed?.contentType ?? '', attachments, text }),
+    unsubscribe: parsed && waysOut(parsed),
+    links: inspectAllLinks(text, rich, findLinks, inspectLink),
+    integrity,
+    preview: row.preview,
+  };
 }
 
-export async function markRead(_mailbox: Mailbox, _accountId: number, _message: MessageRef): Promise<MarkedRead> {
-  throw new Error('not built yet');
+export function storedMessage(
+  { store }: Mailbox,
+  accountId: number,
+  { folder, uidvalidity, uid }: MessageRef,
+): MessageRow | null {
+  return store.getMessage({ accountId, folder, uidvalidity, uid });
+}
+
+async function bodyOf(mailbox: Mailbox, row: MessageRow): Promise<ParsedMessage | null> {
+  try {
+    return row.blob_hash ? await mailbox.bodies.parsed(row.blob_hash) : null;
+  } catch (failure) {
+    mailbox.log(`could not read message ${row.uid} of ${row.folder}: ${messageOf(failure)}`);
+    return null;
+  }
+}
+
+/** Refused elements that a browser would have shown. Not the furniture of a document, such as its head and styles. */
+export const REFUSED_AND_VISIBLE =
+  /<\s*(?:iframe|object|embed|applet|svg|math|form|button|input|select|textarea|noscript|img)\b/i;
+
+function richBody(html: string): RichBody {
+  const { nodes, blocked, images, inline } = sanitiseHtml(html);
+  return { nodes, blocked, blockedVisible: REFUSED_AND_VISIBLE.test(html), imageCount: images.length, inline };
+}
+
+function attachmentInfo({ index, filename, contentType, size, cid, disposition }: ParsedAttachment): AttachmentInfo {
+  const inline = disposition?.toLowerCase() === 'inline' || cid !== null;
+  return { index, filename: safeFilename(filename, index), contentType, size, cid, inline };
+}
+
+/** A mail to several addresses is no way off a list that the person could judge. */
+function waysOut(parsed: ParsedMessage): WaysOut | null {
+  const ways = unsubscribeOf(parsed);
+  if (!ways?.mailto) return ways;
+  const mail = parseMailto(ways.mailto);
+  return { ...ways, mail: mail?.to.length === 1 ? mail : null };
+}
+
+/** Here first: the person has read it, whether or not the server can be told. */
+export async function markRead(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<MarkedRead> {
+  const row = storedMessage(mailbox, accountId, message);
+  if (!row) return { changed: false };
+  const flags = parseFlags(row.flags);
+  if (isSeen(flags)) return { changed: false, alreadyRead: true };
+  const { folder, uidvalidity, uid } = row;
+  mailbox.store.setFlags({ accountId, folder, uidvalidity, uid, flags: [...flags, SEEN] });
+  return { changed: true, server: await tellServer(mailbox, accountId, row) };
+}
+
+async function tellServer(mailbox: Mailbox, accountId: number, row: MessageRow): Promise<boolean> {
+  try {
+    const client = await mailbox.openImap(accountId);
+    try {
+      return await client.markSeen(row.folder, row.uid, { uidvalidity: row.uidvalidity });
+    } finally {
+      await client.close();
+    }
+  } catch (failure) {
+    mailbox.log(`could not mark read on the server: ${messageOf(failure)}`);
+    return false;
+  }
 }

@@ -1,0 +1,35 @@
+import type { findLinks, inspectLink, LinkVerdict, RichNode } from '@veltrane/desktop-core';
+
+export interface LinkCheck extends LinkVerdict {
+  href: string;
+  text: string;
+}
+
+/**
+ * Every link of a message with its verdict, those of the text first. The same address under another label is another
+ * link: the label is what misleads.
+ */
+export function inspectAllLinks(
+  text: string,
+  rich: { nodes: RichNode[] } | null,
+  find: typeof findLinks,
+  inspect: typeof inspectLink,
+): LinkCheck[] {
+  const links = new Map<string, { href: string; text: string }>();
+  for (const link of [...find(text), ...anchorsIn(rich?.nodes ?? [])]) {
+    const key = `${link.href}\0${link.text}`;
+    if (!links.has(key)) links.set(key, link);
+  }
+  return [...links.values()].map((link) => ({ ...link, ...inspect(link.href, { linkText: link.text }) }));
+}
+
+function anchorsIn(nodes: RichNode[]): { href: string; text: string }[] {
+  return nodes.flatMap((node) => {
+    if (typeof node === 'string') return [];
+    const inside = anchorsIn(node.children);
+    const { href } = node.attrs;
+    return node.tag === 'a' && href ? [{ href: String(href), text: wordsIn(node).trim() }, ...inside] : inside;
+  });
+}
+
+const wordsIn = (node: RichNode): string => (typeof node === 'string' ? node : node.children.map(wordsIn).join(''));

@@ -1,0 +1,121 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+interface Page {
+  clientId: string;
+  redirectUri: string;
+  state: string;
+  nonce: string;
+  challenge: string;
+  query: URLSearchParams;
+}
+
+/**
+ * An identity provider on loopback, with the person and their browser: `openPage` takes the address of the sign-in page
+ * and brings the answer back. A code is redeemed only with the verifier whose hash the page was shown.
+ */
+export class FakeIdentity implements AsyncDisposable {
+  /** Every question to an endpoint. */
+  readonly asked: { path: string; fields: Record<string, string> }[] = [];
+  /** The newest page that was opened. */
+  page: Page | null = null;
+  /** What the id token says besides whom it is for. */
+  claims: Record<string, unknown> = {};
+  /** Laid over the next answers of the token endpoint. */
+  answer: Record<string, unknown> = {};
+  /** Refuses every question with this. */
+  refusal: { status: number; body: string } | null = null;
+  /** What the person does on the page; by default they say yes. */
+  visit: () => unknown = () => this.comeBack({ code: this.#code });
+  readonly #refreshTokens = new Set<string>();
+  readonly #server: Server;
+  #code = '';
+  #count = 0;
+
+  private constructor() {
+    this.#server = createServer(async (request, response) => {
+      const body = (await request.toArray()).join('');
+      const fields = Object.fromEntries(new URLSearchParams(body));
+      const path = request.url ?? '';
+      this.asked.push({ path, fields });
+      const { status, body: text } = this.refusal ?? this.#reply(path, fields);
+      response.writeHead(status, { 'Content-Type': 'application/json', Location: '/elsewhere' }).end(text);
+    });
+  }
+
+  static async start(): Promise<FakeIdentity> {
+    const fake = new FakeIdentity();
+    fake.#server.listen(0, '127.0.0.1');
+    await once(fake.#server, 'listening');
+    return fake;
+  }
+
+  get url(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  readonly openPage = (address: string): void => {
+    const query = new URL(address).searchParams;
+    const field = (name: string) => query.get(name) ?? '';
+    this.page = {
+      clientId: field('client_id'),
+      redirectUri: field('redirect_uri'),
+      state: field('state'),
+      nonce: field('nonce'),
+      challenge: field('code_challenge'),
+      query,
+    };
+    this.#code = `code-${++this.#count}`;
+    this.visit();
+  };
+
+  /** Sends the browser back to the program, with the right state unless another is given. */
+  async comeBack(query: Record<string, string>, path = '/'): Promise<{ status: number; text: string }> {
+    if (!this.page) throw new Error('No sign-in page was opened.');
+    const { redirectUri, state } = this.page;
+    const response = await fetch(`${redirectUri}${path}?${new URLSearchParams({ state, ...query })}`);
+    return { status: response.status, text: await response.text() };
+  }
+
+  holds(refreshToken: string): boolean {
+    return this.#refreshTokens.has(refreshToken);
+  }
+
+  #reply(path: string, fields: Record<string, string>): { status: number; body: string } {
+    if (path.endsWith('/revoke')) {
+      const known = this.#refreshTokens.delete(fields.token ?? '');
+      return { status: known ? 200 : 400, body: '{}' };
+    }
+    const granted = fields.grant_type === 'refresh_token' ? this.#isHeld(fields) : this.#isRedeemable(fields);
+    if (!granted) return { status: 400, body: JSON.stringify({ error: 'invalid_grant' }) };
+    return { status: 200, body: JSON.stringify({ ...this.#grant(fields), ...this.answer }) };
+  }
+
+  #isHeld({ refresh_token = '' }: Record<string, string>): boolean {
+    return this.#refreshTokens.has(refresh_token);
+  }
+
+  #isRedeemable({ code, redirect_uri, code_verifier = '' }: Record<string, string>): boolean {
+    const challenge = createHash('sha256').update(code_verifier).digest('base64url');
+    return code === this.#code && redirect_uri === this.page?.redirectUri && challenge === this.page?.challenge;
+  }
+
+  #grant(fields: Record<string, string>): Record<string, unknown> {
+    const number = ++this.#count;
+    const key = { access_token: `key-${number}`, expires_in: 3600 };
+    if (fields.grant_type === 'refresh_token') return key;
+    const refreshToken = `refresh-${number}`;
+    this.#refreshTokens.add(refreshToken);
+    const claims = { aud: this.page?.clientId, nonce: this.page?.nonce, ...this.claims };
+    const idToken = ['e30', Buffer.from(JSON.stringify(claims)).toString('base64url'), 'unsigned'].join('.');
+    return { ...key, refresh_token: refreshToken, id_token: idToken, scope: this.page?.query.get('scope') };
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.#server.close();
+    this.#server.closeAllConnections();
+    await once(this.#server, 'close');
+  }
+}
