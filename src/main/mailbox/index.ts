@@ -31,6 +31,7 @@ import * as search from './search.ts';
 import * as sending from './send.ts';
 import * as serverSearch from './server-search.ts';
 import * as signedIn from './signed-in.ts';
+import { ParsedBodies } from './stored-body.ts';
 import * as suggest from './suggest.ts';
 
 export type SmtpSession = Pick<SmtpClient, 'verify' | 'sendRaw' | 'close'>;
@@ -83,6 +84,7 @@ export class Mailbox {
   readonly sessionOnly = new Map<number, string>();
   readonly microsoftKeys: AccessKeys;
   readonly googleKeys: AccessKeys;
+  readonly bodies: ParsedBodies;
   readonly flushes = new OneAtATime<outbox.FlushSummary>();
   readonly autoSends = new OneAtATime<autosend.AutoPass>();
   readonly drains = new OneAtATime<rules.Drained>();
@@ -90,6 +92,7 @@ export class Mailbox {
   constructor(options: MailboxOptions) {
     this.store = options.store;
     this.secrets = options.secrets;
+    this.bodies = new ParsedBodies(options.store);
     this.log = options.log ?? (() => {});
     this.connect = options.connect ?? connecting.connectReal;
     this.connectSmtp = options.connectSmtp ?? null;
