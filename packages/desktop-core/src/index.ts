@@ -40,6 +40,7 @@ export type { RangeAsk } from './store/ranges.ts';
 export { MAILBOX_TABLES } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';
 export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
+export { THREAD_KEY } from './store/threading.ts';
 export * from './updates.ts';
 export { vcardText } from './vcard-lines.ts';
 export {

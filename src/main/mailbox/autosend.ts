@@ -1,20 +1,183 @@
+import {
+  type AutoMessage,
+  type AutoVerdict,
+  autoHeaders,
+  parseMessage,
+  shouldAutoReply,
+  shouldForward,
+} from '@veltrane/desktop-core';
+import { type AutoSettings, oooOpen } from './away.ts';
 import type { Mailbox } from './index.ts';
+import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 import type { MessageRef } from './reader.ts';
+import { droppedAttachmentsNote } from './text.ts';
+
+type Kind = keyof AutoSettings;
+const KINDS: readonly Kind[] = ['ooo', 'forward'];
 
 export interface AutoPass {
   replies: number;
   forwards: number;
-  skipped: { kind: 'ooo' | 'forward'; subject: string; reason: string }[];
+  skipped: { kind: Kind; subject: string; reason: string }[];
 }
 
-export async function autoSend(_mailbox: Mailbox, _accountId: number, _options: { now?: number }): Promise<AutoPass> {
-  throw new Error('not built yet');
+const MOST_MESSAGES = 200;
+const LONGEST_SUBJECT = 200;
+const HOUR_MS = 3_600_000;
+/**
+ * A message dated so long before it came is no new mail: an archive was imported, or a folder is fetched for the first
+ * time or was numbered afresh.
+ */
+const OLD_MS = 7 * 86_400_000;
+
+/** Mail whose headers cannot be read looks automatic, so it is neither answered nor forwarded. */
+const UNREADABLE = { 'Auto-Submitted': 'auto-generated' };
+
+/** Answers and forwards the mail that arrived since the last pass, where the person has asked for it. */
+export function autoSend(
+  mailbox: Mailbox,
+  accountId: number,
+  { now = Date.now() }: { now?: number },
+): Promise<AutoPass> {
+  return mailbox.autoSends.run(accountId, () => lookAtNewMail(mailbox, accountId, now));
+}
+
+async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): Promise<AutoPass> {
+  const pass: AutoPass = { replies: 0, forwards: 0, skipped: [] };
+  const settings = settingsAt(mailbox, accountId, now);
+  const seen = Number(mailbox.accountPref(accountId, 'autoSeen')) || 0;
+  const kinds = KINDS.filter((kind) => settings[kind].enabled);
+  if (kinds.length === 0) {
+    // Nothing gathers while both are off: switching one on acts on what arrives afterwards.
+    const newest = newestArrival(mailbox, accountId, seen);
+    if (newest !== null) mailbox.setAccountPref(accountId, 'autoSeen', String(newest));
+    return pass;
+  }
+
+  const judge = judgeFor(mailbox, accountId, settings, now);
+  const messages = newMail(mailbox, accountId, seen, MOST_MESSAGES);
+  for (const message of messages) {
+    if (message.passedOver || message.outbound) continue;
+    const headers = await mailbox.headersOf(accountId, message);
+    for (const kind of kinds) {
+      const verdict = judge[kind](message, headers);
+      if (!verdict.send) {
+        pass.skipped.push({ kind, subject: message.subject ?? '', reason: verdict.reason });
+        continue;
+      }
+      // Noted first: a failure in between costs one answer, and never tells the same person again and again.
+      const to = kind === 'ooo' ? (message.from_addr ?? '') : settings.forward.to;
+      mailbox.store.recordAutoSend({ accountId, kind, to, at: now, messageId: idOf(message) });
+      if (kind === 'ooo') {
+        await reply(mailbox, accountId, message, settings.ooo.message);
+        pass.replies += 1;
+      } else {
+        await forward(mailbox, accountId, message, to);
+        pass.forwards += 1;
+      }
+    }
+  }
+  // Last, so that a pass that stops half-way skips nothing; what it did is in the ledger.
+  const last = messages.at(-1);
+  if (last) mailbox.setAccountPref(accountId, 'autoSeen', String(last.fetched_at));
+  return pass;
+}
+
+/** With the out-of-office off on days that are not days away. */
+function settingsAt(mailbox: Mailbox, accountId: number, now: number): AutoSettings {
+  const settings = mailbox.autoSettings(accountId);
+  const { open, reason } = oooOpen(settings.ooo, now);
+  if (!settings.ooo.enabled || open) return settings;
+  mailbox.log(`out-of-office is set but not answering: ${reason}`);
+  return { ...settings, ooo: { ...settings.ooo, enabled: false } };
+}
+
+type Judge = (message: NewMessage, headers: AutoMessage['headers']) => AutoVerdict;
+
+/** The ledger is read afresh for every message, so what a pass has already sent counts in it. */
+function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, now: number): Record<Kind, Judge> {
+  const { store } = mailbox;
+  const addressesOf = (id: number) => store.identities({ accountId: id }).map(({ address }) => address);
+  const self = addressesOf(accountId);
+  const accounts = store.sql('SELECT id FROM accounts').pluck().all() as number[];
+  const ownAddresses = accounts.flatMap(addressesOf);
+  const ledgerOf = (kind: Kind) => ({
+    lastRepliedTo: (to: string) => store.lastAutoSend({ accountId, kind, to }),
+    sentInLastHour: () => store.autoSendCount({ accountId, kind, since: now - HOUR_MS }),
+  });
+  const unlessSettled =
+    (kind: Kind, ask: (message: AutoMessage) => AutoVerdict): Judge =>
+    (message, headers) => {
+      if (message.date_utc !== null && message.fetched_at - message.date_utc > OLD_MS) {
+        return { send: false, reason: 'old' };
+      }
+      if (store.autoSentFor({ accountId, kind, messageId: idOf(message) })) {
+        return { send: false, reason: 'done already' };
+      }
+      const { from_addr: from, to_addrs: to, cc_addrs: cc, subject } = message;
+      return ask({ from, to, cc, subject, headers });
+    };
+  return {
+    ooo: unlessSettled('ooo', (message) =>
+      shouldAutoReply({ message, self, now, settings: settings.ooo, ledger: ledgerOf('ooo') }),
+    ),
+    forward: unlessSettled('forward', (message) =>
+      shouldForward({
+        message,
+        self,
+        to: settings.forward.to,
+        now,
+        settings: settings.forward,
+        ledger: ledgerOf('forward'),
+        ownAddresses,
+      }),
+    ),
+  };
+}
+
+/** The same for every copy of a message. */
+const idOf = (message: NewMessage): string => message.message_id ?? message.blob_hash ?? '';
+
+async function reply(mailbox: Mailbox, accountId: number, message: NewMessage, text: string): Promise<void> {
+  await mailbox.send(accountId, {
+    to: message.from_addr ?? '',
+    subject: `Re: ${message.subject ?? ''}`.slice(0, LONGEST_SUBJECT),
+    text,
+    inReplyTo: message.message_id,
+    references: [message.refs, message.message_id].filter(Boolean).join(' ') || null,
+    threadId: message.thread_id,
+    headers: autoHeaders('reply'),
+  });
+}
+
+async function forward(mailbox: Mailbox, accountId: number, message: NewMessage, to: string): Promise<void> {
+  const opened = await mailbox.open(accountId, message);
+  await mailbox.send(accountId, {
+    to,
+    subject: `Fwd: ${message.subject ?? ''}`.slice(0, LONGEST_SUBJECT),
+    text: `From: ${message.from_addr ?? ''}\n\n${droppedAttachmentsNote(opened?.attachments ?? [])}${opened?.text ?? ''}`,
+    headers: autoHeaders('forward'),
+  });
 }
 
 export async function headersOf(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
+  { store }: Mailbox,
+  accountId: number,
+  { folder, uidvalidity, uid }: MessageRef,
 ): Promise<Record<string, string>> {
-  throw new Error('not built yet');
+  const hash = store.getMessage({ accountId, folder, uidvalidity, uid })?.blob_hash;
+  const raw = hash ? store.getBlob(hash) : null;
+  if (!raw) return UNREADABLE;
+  try {
+    const { headers } = await parseMessage(headOf(raw));
+    return headers.size > 0 ? Object.fromEntries(headers) : UNREADABLE;
+  } catch {
+    return UNREADABLE;
+  }
+}
+
+/** Up to the empty line. Large attachments need not be read for a few lines above them. */
+function headOf(raw: Buffer): Buffer {
+  const ends = ['\r\n\r\n', '\n\n'].map((mark) => raw.indexOf(mark)).filter((at) => at >= 0);
+  return raw.subarray(0, Math.min(raw.length, ...ends.map((at) => at + 2)));
 }

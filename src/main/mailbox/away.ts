@@ -1,4 +1,5 @@
 import type { Mailbox } from './index.ts';
+import type { AccountPref } from './prefs.ts';
 
 export interface AutoSettings {
   ooo: { enabled: boolean; message: string; from: string; to: string; perSenderMs: number; maxPerHour: number };
@@ -26,18 +27,84 @@ export interface AwaySettings extends AwayChoice {
   forwarding: { enabled: boolean; to: string };
 }
 
-export function autoSettings(_mailbox: Mailbox, _accountId: number): AutoSettings {
-  throw new Error('not built yet');
+/** How long a sender who was answered is not answered again. */
+const PER_SENDER_MS = 4 * 86_400_000;
+const REPLIES_PER_HOUR = 20;
+const FORWARDS_PER_HOUR = 60;
+const LONGEST_MESSAGE = 2000;
+const USUAL_MESSAGE = 'I am away and will reply when I am back.';
+
+/**
+ * A mailbox without a choice of its own follows the one that all mailboxes once shared. Shared forwarding counts for
+ * the first mailbox only: it must never send on every mailbox's mail.
+ */
+export function autoSettings(mailbox: Mailbox, accountId: number): AutoSettings {
+  const own = (name: AccountPref) => mailbox.accountPref(accountId, name) ?? '';
+  const shared = (name: string) => mailbox.pref(name) ?? '';
+  const forwardShared = (name: string) => (isFirst(mailbox, accountId) ? shared(name) : '');
+  return {
+    ooo: {
+      enabled: (own('oooEnabled') || shared('ooo_enabled')) === '1',
+      message: own('oooMessage') || shared('ooo_message') || USUAL_MESSAGE,
+      from: own('oooFrom'),
+      to: own('oooTo'),
+      perSenderMs: PER_SENDER_MS,
+      maxPerHour: REPLIES_PER_HOUR,
+    },
+    forward: {
+      enabled: (own('fwdEnabled') || forwardShared('fwd_enabled')) === '1',
+      to: own('fwdTo') || forwardShared('fwd_to'),
+      maxPerHour: FORWARDS_PER_HOUR,
+    },
+  };
 }
 
-export function awaySettings(_mailbox: Mailbox, _accountId: number): AwaySettings {
-  throw new Error('not built yet');
+function isFirst({ store }: Mailbox, accountId: number): boolean {
+  return store.sql('SELECT MIN(id) FROM accounts').pluck().get() === accountId;
 }
 
-export function setAwaySettings(_mailbox: Mailbox, _accountId: number, _settings: AwayChoice): AwaySettings {
-  throw new Error('not built yet');
+export function awaySettings(mailbox: Mailbox, accountId: number): AwaySettings {
+  const { ooo, forward } = mailbox.autoSettings(accountId);
+  const { enabled, message, from, to } = ooo;
+  const { open, reason } = oooOpen(ooo, Date.now());
+  return {
+    enabled,
+    message,
+    from,
+    to,
+    answering: enabled && open,
+    why: reason,
+    forwarding: { enabled: forward.enabled, to: forward.to },
+  };
 }
 
-export function oooOpen(_days: { from: string; to: string }, _now: number): AwayWindow {
-  throw new Error('not built yet');
+export function setAwaySettings(mailbox: Mailbox, accountId: number, settings: AwayChoice): AwaySettings {
+  const [from, to] = [settings.from, settings.to].map((day) => (/^\d{4}-\d{2}-\d{2}$/.test(day) ? day : ''));
+  if (from && to && to < from) throw new Error('The date you come back is before the date you go away.');
+  const save = (name: AccountPref, value: string) => mailbox.setAccountPref(accountId, name, value);
+  // Never blank: that would be no choice, and the shared one could switch it on again.
+  const word = (on: boolean) => (on ? '1' : '0');
+
+  save('oooEnabled', word(settings.enabled));
+  save('oooMessage', settings.message.slice(0, LONGEST_MESSAGE).trim());
+  save('oooFrom', from ?? '');
+  save('oooTo', to ?? '');
+  if (settings.forwarding) {
+    save('fwdEnabled', word(settings.forwarding.enabled));
+    save('fwdTo', settings.forwarding.to.trim());
+  }
+  return mailbox.awaySettings(accountId);
+}
+
+/** Both days are days away. Dates written this way are in order as texts, whatever the time zone. */
+export function oooOpen({ from, to }: { from: string; to: string }, now: number): AwayWindow {
+  const today = dayOf(new Date(now));
+  if (from && today < from) return { open: false, reason: 'not-yet' };
+  if (to && today > to) return { open: false, reason: 'over' };
+  return { open: true, reason: 'away' };
+}
+
+function dayOf(date: Date): string {
+  const two = (number: number) => String(number).padStart(2, '0');
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }

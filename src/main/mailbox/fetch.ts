@@ -1,5 +1,10 @@
-import type { FolderSyncSummary, SyncProgress } from '../../sync/engine.ts';
+import { Refusal } from '@veltrane/desktop-core';
+import { type FailedFolder, type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
+import { ImapError, type ImapSession } from '../../sync/imap.ts';
+import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
+import { applyMutes } from './mutes.ts';
+import { ruleNewMail } from './rules.ts';
 
 export interface FetchOptions {
   onProgress?: (progress: SyncProgress) => void;
@@ -36,18 +41,123 @@ export interface Fetched extends AfterFetch, FolderSyncSummary {
 
 export type SyncOutcome = Fetched | FetchSkipped;
 
-export async function sync(_mailbox: Mailbox, _accountId: number, _options: FetchOptions): Promise<SyncOutcome> {
-  throw new Error('not built yet');
+/** Messages that a first fetch looks at, and that each "Get older mail" adds. */
+const FIRST_WINDOW = 200;
+
+export async function sync(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<SyncOutcome> {
+  const outcome = await fetchOnce(mailbox, accountId, options);
+  // Before anything counts what waits, so that a reply in a muted conversation raises no alert.
+  applyMutes(mailbox, accountId);
+  // After the fetch: the mail is on screen by now, and a move that fails is tried again next time.
+  const { filed, owed } = await mailbox.drainRuleActions(accountId).catch((failure) => {
+    mailbox.log(`rule actions could not be applied: ${messageOf(failure)}`);
+    return { filed: 0, owed: 0 as const };
+  });
+  mailbox.checkAttachmentsSoon();
+  return { ...outcome, filed, stillOwed: owed };
 }
 
-export function fetchDepth(_mailbox: Mailbox, _accountId: number): number {
-  throw new Error('not built yet');
+export function fetchDepth(mailbox: Mailbox, accountId: number): number {
+  return windowOf(mailbox.accountPref(accountId, 'depth')) ?? FIRST_WINDOW;
 }
 
 export async function fetchOlder(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _options: Pick<FetchOptions, 'onProgress'>,
+  mailbox: Mailbox,
+  accountId: number,
+  { onProgress }: Pick<FetchOptions, 'onProgress'>,
 ): Promise<SyncOutcome> {
-  throw new Error('not built yet');
+  // The engine finds the gap and resumes a half-finished one; a second way to page back would be a second way to be wrong.
+  const limit = mailbox.fetchDepth(accountId) + FIRST_WINDOW;
+  mailbox.setAccountPref(accountId, 'depth', String(limit));
+  return mailbox.sync(accountId, { onProgress, limit });
+}
+
+function windowOf(value: unknown): number | null {
+  const window = Math.floor(Number(value));
+  return window > 0 ? window : null;
+}
+
+type Outcome = Omit<Fetched, keyof AfterFetch> | Omit<FetchSkipped, keyof AfterFetch>;
+
+async function fetchOnce(
+  mailbox: Mailbox,
+  accountId: number,
+  { limit: asked, ...options }: FetchOptions,
+): Promise<Outcome> {
+  if (mailbox.syncing.has(accountId)) return { skipped: true, reason: 'This mailbox is already fetching.' };
+  const limit = windowOf(asked) ?? mailbox.fetchDepth(accountId);
+  try {
+    return await withOnlyConnection(mailbox, accountId, (client) =>
+      fetchOver(mailbox, accountId, client, { ...options, limit }),
+    );
+  } catch (failure) {
+    // What was worded for a person goes to the person.
+    if (failure instanceof Refusal) throw failure;
+    const message = 'Something went wrong while fetching your mail. Nothing was lost — try again.';
+    throw new ImapError({ code: 'SYNC_FAILED', message }, failure);
+  }
+}
+
+/** The caller has just seen that the mailbox is free. Two connections at once make some providers lock an account. */
+export async function withOnlyConnection<Answer>(
+  mailbox: Mailbox,
+  accountId: number,
+  work: (client: ImapSession) => Promise<Answer>,
+): Promise<Answer> {
+  mailbox.syncing.add(accountId);
+  let client: ImapSession | undefined;
+  try {
+    client = await mailbox.openImap(accountId);
+    return await work(client);
+  } finally {
+    mailbox.syncing.delete(accountId);
+    await client?.close().catch(() => {});
+  }
+}
+
+async function fetchOver(
+  mailbox: Mailbox,
+  accountId: number,
+  client: ImapSession,
+  { onProgress, limit, deep }: FetchOptions,
+): Promise<Outcome> {
+  const engine = new SyncEngine({ store: mailbox.store, client, accountId, onProgress, log: mailbox.log });
+  // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
+  const inbox = await engine.syncFolder('INBOX', { limit });
+  const walked = deep ? await walk() : [];
+
+  async function walk(): Promise<(FolderSyncSummary | FailedFolder)[]> {
+    await learnBins(mailbox, accountId, client);
+    return engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) });
+  }
+
+  // The walk comes by the inbox again, and what it still lacks there is the same.
+  const last = new Map([inbox, ...walked].map((summary) => [summary.folder, summary]));
+  const refills = [...last.values()].flatMap((summary) => ('refilled' in summary ? (summary.refilled ?? []) : []));
+  return {
+    ok: true,
+    ...inbox,
+    fetched: sumOf([inbox, ...walked].map(({ fetched }) => fetched)),
+    ...(deep && { folders: walked.length }),
+    refillLeft: sumOf(refills.map(({ left }) => left)),
+    refillGivenUp: sumOf(refills.map(({ givenUp }) => givenUp)),
+    // Before the caller hears of the mail, or the page would draw an inbox that the rules are about to change.
+    ...(await ruleNewMail(mailbox, accountId)),
+  };
+}
+
+const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);
+
+/** Rules and automatic mail keep out of Trash and Junk, whose names tell nothing in most languages: the server does. */
+async function learnBins(mailbox: Mailbox, accountId: number, client: ImapSession): Promise<void> {
+  const learn = async (name: 'trashFolder' | 'junkFolder', find: () => Promise<string | null>) => {
+    const folder = mailbox.accountPref(accountId, name) ? null : await find();
+    if (folder) mailbox.setAccountPref(accountId, name, folder);
+  };
+  try {
+    await learn('trashFolder', () => client.findTrash());
+    await learn('junkFolder', () => client.findJunk());
+  } catch (failure) {
+    mailbox.log(`could not ask which folders are Trash and Junk: ${messageOf(failure)}`);
+  }
 }

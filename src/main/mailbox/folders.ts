@@ -1,4 +1,5 @@
 import type { FolderRow } from '@veltrane/desktop-core';
+import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
 import type { ServerFolder } from '../../sync/imap.ts';
 import type { FlagsChanged } from './actions.ts';
 import type { Mailbox } from './index.ts';
@@ -16,8 +17,14 @@ export interface ListedFolder extends ServerFolder {
   synced: boolean;
 }
 
-export function folderKind(_mailbox: Mailbox, _accountId: number, _folder: string): FolderKind {
-  throw new Error('not built yet');
+/** What the server calls Trash and Junk, once that is known; else the name tells. */
+export function folderKind(mailbox: Mailbox, accountId: number, folder: string): FolderKind {
+  if (!folder) return null;
+  if (folder === mailbox.accountPref(accountId, 'trashFolder')) return 'trash';
+  if (folder === mailbox.accountPref(accountId, 'junkFolder')) return 'junk';
+  const name = leafOf(folder);
+  if (TRASH_NAME.test(name)) return 'trash';
+  return JUNK_NAME.test(name) ? 'junk' : null;
 }
 
 export function folders(_mailbox: Mailbox, _accountId: number): HeldFolder[] {
@@ -28,8 +35,13 @@ export async function serverFolders(_mailbox: Mailbox, _accountId: number): Prom
   throw new Error('not built yet');
 }
 
-export function syncedFolders(_mailbox: Mailbox, _accountId: number): string[] | null {
-  throw new Error('not built yet');
+export function syncedFolders(mailbox: Mailbox, accountId: number): string[] | null {
+  try {
+    const chosen: unknown = JSON.parse(mailbox.accountPref(accountId, 'syncedFolders') || 'null');
+    return Array.isArray(chosen) ? chosen.map(String) : null;
+  } catch {
+    return null;
+  }
 }
 
 export function setSyncedFolders(_mailbox: Mailbox, _accountId: number, _names: string[]): { folders: string[] } {

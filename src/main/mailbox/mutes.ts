@@ -1,18 +1,41 @@
+import { THREAD_KEY } from '@veltrane/desktop-core';
 import type { Mailbox } from './index.ts';
 
-export function muted(_mailbox: Mailbox, _accountId: number): Set<string> {
-  throw new Error('not built yet');
+/** A list that nobody prunes must not grow without end. */
+const MOST_MUTED = 2000;
+
+export function muted(mailbox: Mailbox, accountId: number): Set<string> {
+  try {
+    const list: unknown = JSON.parse(mailbox.accountPref(accountId, 'muted') || '[]');
+    return new Set(Array.isArray(list) ? list.map(String) : []);
+  } catch {
+    return new Set();
+  }
 }
 
-export function isMuted(_mailbox: Mailbox, _accountId: number, _threadId: string): boolean {
-  throw new Error('not built yet');
+export function isMuted(mailbox: Mailbox, accountId: number, threadId: string): boolean {
+  return mailbox.muted(accountId).has(threadId);
 }
 
-export function setMuted(_mailbox: Mailbox, _accountId: number, _threadId: string, _on: boolean): { muted: boolean } {
-  throw new Error('not built yet');
+export function setMuted(mailbox: Mailbox, accountId: number, threadId: string, on: boolean): { muted: boolean } {
+  const list = mailbox.muted(accountId);
+  if (on) list.add(threadId);
+  else list.delete(threadId);
+  mailbox.setAccountPref(accountId, 'muted', JSON.stringify([...list].slice(-MOST_MUTED)));
+  if (on) mailbox.store.setDone({ accountId, threadId, done: true });
+  return { muted: on };
 }
 
 /** Files what a fetch brought into muted conversations. */
-export function applyMutes(_mailbox: Mailbox, _accountId: number): void {
-  throw new Error('not built yet');
+export function applyMutes(mailbox: Mailbox, accountId: number): void {
+  const reopened = mailbox.store
+    .sql(`
+      SELECT DISTINCT ${THREAD_KEY} FROM messages
+      WHERE account_id = ? AND done_at IS NULL AND ${THREAD_KEY} IN (SELECT value FROM json_each(?))`)
+    .pluck()
+    .all(accountId, JSON.stringify([...mailbox.muted(accountId)])) as string[];
+  if (reopened.length === 0) return;
+  mailbox.store.transaction(() => {
+    for (const threadId of reopened) mailbox.store.setDone({ accountId, threadId, done: true });
+  });
 }

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { trustTestServers } from '../../../test/support/certificate.ts';
+import { FakeImap } from '../../../test/support/fake-imap.ts';
+import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+
+trustTestServers();
+
+const mail = (name: string, more = '') =>
+  `From: bob@example.net\r\nTo: ann@example.org\r\nSubject: ${name}\r\nMessage-ID: <${name}@example.net>\r\n${more}\r\nwords`;
+
+/** A mailbox that signs in, and its server with this many messages in the inbox. */
+async function setUp(t: TestContext, messages = 0) {
+  const opened = testMailbox(t);
+  const imap = await FakeImap.start();
+  t.after(() => imap[Symbol.asyncDispose]());
+  for (let each = 1; each <= messages; each += 1) imap.deliver('INBOX', mail(`m${each}`));
+  const { mailbox } = opened;
+  const connections = leadTo(mailbox, imap);
+  for (const id of [1, 2]) mailbox.sessionOnly.set(id, 'secret');
+  const held = (columns: string, where = '1') =>
+    mailbox.store.db.prepare(`SELECT ${columns} FROM messages WHERE ${where} ORDER BY uid`).raw().all().flat();
+  return { ...opened, imap, connections, held };
+}
+
+const BUSY = { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0 };
+
+test('a mailbox is fetched once at a time, mailboxes side by side, and a failure frees it at once', async (t) => {
+  const { mailbox, imap, connections } = await setUp(t, 1);
+  const [first, second, other] = await Promise.all([mailbox.sync(1), mailbox.sync(1), mailbox.sync(2)]);
+  assert.deepEqual([first.fetched, second, other.fetched, connections.length], [1, BUSY, 1, 2]);
+
+  imap.when(/^EXAMINE/, { refuse: 'Not today' });
+  await assert.rejects(mailbox.sync(1), { code: 'FOLDER_OPEN_FAILED' });
+  imap.recover();
+  mailbox.connect = () => Promise.reject(new TypeError('undefined is not a function'));
+  await assert.rejects(mailbox.sync(1), { code: 'SYNC_FAILED', message: /^Something went wrong while fetching/ });
+  mailbox.sessionOnly.clear();
+  await assert.rejects(mailbox.sync(1), { code: 'NO_PASSWORD' });
+  assert.equal(mailbox.syncing.size, 0);
+});
+
+test('"Get older mail" looks 200 further down each time, and what it brings is old', async (t) => {
+  const { mailbox, held } = await setUp(t, 450);
+  assert.partialDeepStrictEqual(await mailbox.sync(1, { limit: -5 }), { fetched: 200, window: 200, older: true });
+  assert.partialDeepStrictEqual(await mailbox.fetchOlder(1), { fetched: 200, window: 400, older: true });
+  assert.deepEqual(
+    [held('COUNT(*)', 'fetched_at > 0 AND uid > 250'), held('COUNT(*)', 'fetched_at = 0')],
+    [[200], [200]],
+  );
+
+  const running = mailbox.sync(1);
+  assert.deepEqual(await mailbox.fetchOlder(1), BUSY);
+  await running;
+  assert.partialDeepStrictEqual(await mailbox.sync(1, { deep: true }), { fetched: 50, older: false, complete: true });
+  for (const unusable of ['0', 'many', '-1', '']) {
+    mailbox.setAccountPref(1, 'depth', unusable);
+    assert.equal(mailbox.fetchDepth(1), 200);
+  }
+});
+
+test('a deep fetch takes the chosen folders, and counts a missing body once', async (t) => {
+  const { mailbox, imap, held } = await setUp(t);
+  imap.deliver('INBOX', mail('lost'), { bodyLost: true });
+  for (const name of ['Sent', 'Projects', 'Old']) {
+    imap.addFolder(name);
+    imap.deliver(name, mail(name));
+  }
+  mailbox.setAccountPref(1, 'syncedFolders', '["INBOX","Sent","Projects"]');
+  assert.partialDeepStrictEqual(await mailbox.sync(1, { deep: true }), {
+    ok: true,
+    folder: 'INBOX',
+    fetched: 3,
+    folders: 3,
+    refillLeft: 1,
+    refillGivenUp: 0,
+  });
+  assert.deepEqual(held('folder').sort(), ['INBOX', 'Projects', 'Sent']);
+});
+
+test('rules act on new mail before the fetch answers, and never on Trash and Junk, whatever those are called', async (t) => {
+  const { mailbox, imap, lines, held } = await setUp(t);
+  imap.addFolder('Papierkorb', { specialUse: '\\Trash' });
+  imap.addFolder('Spam');
+  for (const name of ['INBOX', 'Papierkorb', 'Spam']) imap.deliver(name, mail(name));
+  const when = [{ field: 'from', op: 'domain', value: 'example.net' }];
+  mailbox.setRules([{ id: 'mine', when, then: [{ action: 'star' }, { action: 'move', folder: 'Bob' }] }]);
+  const moved: string[] = [];
+  mailbox.moveThread = async (_account, threadId, folder) => {
+    moved.push(`${threadId} ${folder}`);
+    return { moved: 1 };
+  };
+
+  const outcome = await mailbox.sync(1, { deep: true });
+  assert.partialDeepStrictEqual(outcome, { rulesApplied: 2, rulesByRule: { mine: 2 }, filed: 1, stillOwed: 0 });
+  assert.deepEqual([held('folder', 'starred = 1'), moved], [['INBOX'], ['<INBOX@example.net> Bob']]);
+  assert.ok(lines.includes('rules moved 2 conversation(s)') && lines.includes('rules filed 1 conversation(s)'));
+  // Taken out of the bin later, it is still not new.
+  mailbox.store.db.exec("UPDATE messages SET folder = 'INBOX', uid = 9 WHERE folder = 'Spam'");
+  assert.partialDeepStrictEqual(await mailbox.sync(1), { rulesApplied: 0 });
+});
+
+test('a reply in a muted conversation is Done before anybody counts it', async (t) => {
+  const { mailbox, imap } = await setUp(t, 1);
+  await mailbox.sync(1);
+  const threadId = '<m1@example.net>';
+  assert.deepEqual(mailbox.setMuted(1, threadId), { muted: true });
+  imap.deliver('INBOX', mail('answer', `In-Reply-To: ${threadId}\r\n`));
+  await mailbox.sync(1);
+  assert.deepEqual([mailbox.isMuted(1, threadId), mailbox.store.threadCounts({ accountId: 1 }).yours], [true, 0]);
+
+  mailbox.setMuted(1, threadId, false);
+  imap.deliver('INBOX', mail('another', `In-Reply-To: ${threadId}\r\n`));
+  await mailbox.sync(1);
+  assert.equal(mailbox.store.threadCounts({ accountId: 1 }).yours, 1);
+
+  mailbox.setAccountPref(1, 'muted', JSON.stringify(Array.from({ length: 2000 }, (_, id) => `t${id}`)));
+  mailbox.setMuted(1, 't1');
+  mailbox.setMuted(1, 'new');
+  const muted = mailbox.muted(1);
+  assert.deepEqual([muted.size, muted.has('t0'), muted.has('t1'), muted.has('new')], [2000, false, true, true]);
+});
+
+test('mail stored before the fetch judged attachments is judged once each, with what cannot be read', async (t) => {
+  const { mailbox, held } = await setUp(t);
+  const withFile = 'Content-Type: application/pdf\r\nContent-Disposition: attachment; filename=a.pdf\r\n';
+  for (let uid = 1; uid <= 60; uid += 1) {
+    const blobHash =
+      uid === 60 ? 'gone' : mailbox.store.putBlob(Buffer.from(mail(`m${uid}`, uid === 7 ? withFile : '')));
+    mailbox.store.putMessage({ accountId: 1, folder: 'INBOX', uidvalidity: 1, uid, blobHash, bodyComplete: true });
+  }
+  mailbox.checkAttachmentsSoon();
+  const running = mailbox.attachmentCheck;
+  mailbox.checkAttachmentsSoon();
+  assert.equal(mailbox.attachmentCheck, running);
+  while (mailbox.attachmentCheck) await new Promise((done) => setTimeout(done, 5));
+  assert.deepEqual([held('uid', 'has_attachment = 1'), held('uid', 'has_attachment IS NULL')], [[7], []]);
+});

@@ -1,0 +1,78 @@
+import { type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
+import type { Mailbox } from './index.ts';
+
+type Column =
+  | 'folder'
+  | 'uidvalidity'
+  | 'uid'
+  | 'thread_id'
+  | 'message_id'
+  | 'refs'
+  | 'subject'
+  | 'from_addr'
+  | 'to_addrs'
+  | 'cc_addrs'
+  | 'preview'
+  | 'date_utc'
+  | 'fetched_at'
+  | 'done_at'
+  | 'outbound'
+  | 'mailing_list'
+  | 'blob_hash';
+
+export interface NewMessage extends Pick<MessageRow, Column> {
+  /** The key of its conversation, also for a message that belongs to no other. */
+  threadKey: string;
+  /** It lies in Trash or Junk, or was here before at another place: nothing acts on it. */
+  passedOver: boolean;
+}
+
+/**
+ * Whole messages that arrived after `mark`, in the order of their arrival: at most `most`, and those that arrived in
+ * the same moment as the last of them, so that the mark can move to that moment without passing any unread.
+ */
+export function newMail(mailbox: Mailbox, accountId: number, mark: number, most: number): NewMessage[] {
+  const bins = JSON.stringify(binsHeld(mailbox, accountId));
+  const rows = mailbox.store.sql(ARRIVED).all({ accountId, mark, most, bins }) as (NewMessage & {
+    heldBefore: 0 | 1;
+  })[];
+  return rows.map(({ heldBefore, ...row }) => ({
+    ...row,
+    passedOver: heldBefore === 1 || mailbox.folderKind(accountId, row.folder) !== null,
+  }));
+}
+
+/** Null when nothing arrived after `mark`. */
+export function newestArrival(mailbox: Mailbox, accountId: number, mark: number): number | null {
+  const newest = mailbox.store
+    .sql('SELECT MAX(fetched_at) FROM messages WHERE account_id = ? AND fetched_at > ?')
+    .pluck()
+    .get(accountId, mark);
+  return typeof newest === 'number' ? newest : null;
+}
+
+function binsHeld(mailbox: Mailbox, accountId: number): string[] {
+  const names = mailbox.store.folders({ accountId }).map(({ name }) => name);
+  return names.filter((name) => mailbox.folderKind(accountId, name) !== null);
+}
+
+/**
+ * A message that another program filed elsewhere comes as a new row with the bytes of an old one. What lay in a bin
+ * does not count: mail rescued from Junk is new in the inbox.
+ */
+const ARRIVED = `
+  SELECT folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, preview, date_utc,
+    fetched_at, done_at, outbound, mailing_list, blob_hash, ${THREAD_KEY} AS threadKey,
+    EXISTS (
+      SELECT 1 FROM messages AS earlier
+      WHERE earlier.blob_hash = new.blob_hash AND earlier.account_id = new.account_id
+        AND earlier.fetched_at < new.fetched_at AND earlier.folder NOT IN (SELECT value FROM json_each(@bins))
+    ) AS heldBefore
+  FROM messages AS new
+  WHERE account_id = @accountId AND body_complete = 1 AND fetched_at > @mark AND fetched_at <= (
+    SELECT MAX(fetched_at) FROM (
+      SELECT fetched_at FROM messages WHERE account_id = @accountId AND body_complete = 1 AND fetched_at > @mark
+      ORDER BY fetched_at LIMIT @most
+    )
+  )
+  ORDER BY fetched_at`;
