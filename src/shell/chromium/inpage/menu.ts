@@ -188,8 +188,14 @@ export function drawMenus(world: World): void {
         return row;
       });
 
+      /** A list opened by key has its first item lit: the next key may choose it. */
+      const lightFirst = () => {
+        if (below) light(below.rows, below.rows[0]);
+      };
+
       light(titles, titles[Math.max(opened, 0)]);
-      if (opened >= 0) titles[opened]?.choose();
+      titles[opened]?.choose();
+      lightFirst();
       const takeKey = (key: string) => {
         if (key === 'Escape' || key === 'Alt' || key === 'F10') return layer.settle(null);
         const sideways = key === 'ArrowRight' || key === 'ArrowLeft';
@@ -198,7 +204,7 @@ export function drawMenus(world: World): void {
         if (sideways && !below) return light(titles, next);
         if (sideways || key === 'ArrowDown' || key === 'ArrowUp') next?.choose();
         else takeListKey(key, titles);
-        if (below) light(below.rows, below.rows[0]);
+        lightFirst();
       };
       world.keyTaker = ({ key }) => {
         takeKey(key);
