@@ -1,3 +1,5 @@
+import { allowedHost } from '@veltrane/desktop-core';
+
 /** How a message offers to take the person off a mailing list (RFC 2369, RFC 8058). */
 
 /** What is read of a parsed message: its header lines as they came, folded lines included. */
@@ -59,28 +61,12 @@ export function unsubscribeOf(message: HeaderLines): UnsubscribeWays | null {
   };
 }
 
-/**
- * The address in its normalised form when a request may go there. A stranger wrote it: without this, a message could
- * make the computer send requests to its own router or to a printer in the office.
- */
+/** The address in its normalised form when a request may go there: a stranger wrote it. */
 export function safeTarget(address: string): string | null {
   const url = URL.parse(address);
   if (url?.protocol !== 'https:' || url.username !== '' || url.password !== '') return null;
-  // "localhost." names the same machine as "localhost".
-  const host = url.hostname.replace(/^\[|\]$/g, '').replace(/\.+$/, '');
-  return isPublic(host) ? url.href : null;
-}
-
-function isPublic(host: string): boolean {
-  if (host.includes(':')) return !/^(?:::1?$|f[cd]|fe[89ab]|::ffff:)/.test(host);
-  if (/^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) {
-    const [a = 0, b = 0] = host.split('.').map(Number);
-    const own = a === 0 || a === 10 || a === 127 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168);
-    const shared = a === 100 && b >= 64 && b <= 127;
-    const linkLocal = a === 169 && b === 254;
-    return !own && !shared && !linkLocal;
-  }
-  return host.includes('.') && !/\.(?:localhost|local)$/.test(host);
+  // No sender has a reason to write an IPv4 address as an IPv6 one.
+  return allowedHost(url.hostname) && !url.hostname.startsWith('[::ffff:') ? url.href : null;
 }
 
 const ONE_CLICK_PATIENCE_MS = 15_000;

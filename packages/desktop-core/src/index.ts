@@ -12,6 +12,7 @@ export * from './icalendar/read.ts';
 export * from './icalendar/sentences.ts';
 export * from './icalendar/write.ts';
 export * from './mbox.ts';
+export * from './outside-hosts.ts';
 export * from './query.ts';
 export * from './quiet-hours.ts';
 export * from './records.ts';
