@@ -1,0 +1,160 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { trustTestServers } from '../../../test/support/certificate.ts';
+import { FakeImap } from '../../../test/support/fake-imap.ts';
+import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+import type { AwayChoice } from './away.ts';
+import { Mailbox } from './index.ts';
+import type { SendRequest } from './send.ts';
+
+trustTestServers();
+
+const DAY = 86_400_000;
+const away: AwayChoice = { enabled: true, message: 'Back on Monday.', from: '', to: '', forwarding: null };
+const forwarding = { enabled: true, to: 'me@elsewhere.example' };
+
+/** A mailbox whose mail arrives through its server, and what it sends by itself. */
+async function setUp(t: TestContext) {
+  const opened = testMailbox(t);
+  const { mailbox } = opened;
+  const imap = await FakeImap.start();
+  t.after(() => imap[Symbol.asyncDispose]());
+  leadTo(mailbox, imap);
+  mailbox.sessionOnly.set(1, 'secret');
+  const sent: SendRequest[] = [];
+  mailbox.send = async (_account, request) => {
+    sent.push(request);
+    return { id: 1, outboxId: 1, sendAfter: 0, messageId: '', to: [], subject: '', scheduled: false };
+  };
+  const deliver = (from: string, more: string[] = [], at = Date.now(), folder = 'INBOX') => {
+    const date = new Date(at);
+    const lines = [`From: ${from}`, 'To: ann@example.org', 'Subject: Hello', `Date: ${date.toUTCString()}`, ...more];
+    return imap.deliver(folder, `${lines.join('\r\n')}\r\n\r\nwords`, { date });
+  };
+  const pass = async (now?: number) => {
+    await mailbox.sync(1, { deep: true });
+    return mailbox.autoSend(1, { now });
+  };
+  return { ...opened, imap, sent, deliver, pass };
+}
+
+test('away, each person is answered once, and no list, no program and nothing unreadable at all', async (t) => {
+  const { mailbox, imap, sent, deliver, pass } = await setUp(t);
+  deliver('early@example.net');
+  await pass();
+  mailbox.setAwaySettings(1, away);
+  for (const id of ['<1@x>', '<2@x>', '<3@x>'])
+    deliver('Bob <bob@example.net>', [`Message-ID: ${id}`, 'References: <0@x>']);
+  deliver('news@example.net', ['List-Unsubscribe: <https://example.net/leave>']);
+  deliver('robot@example.net', ['Auto-Submitted: auto-generated']);
+  deliver('lost@example.net').bodyLost = true;
+  deliver('ann@example.org');
+  imap.addFolder('Junk');
+  deliver('junk@example.net', [], Date.now(), 'Junk');
+  deliver('imported@example.net', [], Date.now() - 8 * DAY);
+
+  // Two at once are one.
+  await Promise.all([pass(), mailbox.autoSend(1)]);
+  const { replies, skipped } = await pass();
+  assert.deepEqual([replies, skipped], [0, []]);
+  assert.deepEqual(sent, [
+    {
+      to: 'bob@example.net',
+      subject: 'Re: Hello',
+      text: 'Back on Monday.',
+      inReplyTo: '<1@x>',
+      references: '<0@x> <1@x>',
+      threadId: '<0@x>',
+      headers: { 'Auto-Submitted': 'auto-replied', Precedence: 'bulk' },
+    },
+  ]);
+});
+
+test('an hour brings twenty answers at most, and a stranger who writes again after days one more', async (t) => {
+  const { mailbox, sent, deliver, pass } = await setUp(t);
+  mailbox.setAwaySettings(1, away);
+  for (let person = 1; person <= 25; person += 1) deliver(`p${person}@example.net`);
+  const { replies, skipped } = await pass();
+  assert.deepEqual([replies, skipped.length, skipped[0]?.reason], [20, 5, 'too many replies in the last hour']);
+
+  deliver('p1@example.net', ['X-Again: yes']);
+  assert.equal((await pass(Date.now() + 3 * DAY)).replies, 0);
+  deliver('p1@example.net', ['X-Again: once more']);
+  assert.equal((await pass(Date.now() + 5 * DAY)).replies, 1);
+  assert.equal(sent.length, 21);
+});
+
+test('a message is forwarded once, whatever goes wrong and wherever else it lies', async (t) => {
+  const { mailbox, imap, sent, deliver, pass } = await setUp(t);
+  mailbox.setAwaySettings(1, { ...away, enabled: false, forwarding });
+  imap.addFolder('All', { specialUse: '\\All' });
+  const onlyFile = ['Message-ID: <1@x>', 'Content-Type: application/pdf', 'Content-Disposition: attachment'];
+  for (const folder of ['INBOX', 'All']) deliver('bob@example.net', onlyFile, Date.now(), folder);
+  deliver('news@example.net', ['List-Id: news']);
+  deliver('robot@example.net', ['Auto-Submitted: auto-replied']);
+
+  const { send } = mailbox;
+  mailbox.send = async (accountId, request) => {
+    await send(accountId, request);
+    throw new Error('The disk is full.');
+  };
+  await assert.rejects(pass(), { message: 'The disk is full.' });
+  mailbox.send = send;
+  assert.equal((await pass()).forwards, 1);
+  assert.equal((await pass()).forwards, 0);
+  assert.deepEqual(
+    sent.map(({ to, subject, text }) => [to, subject, text]),
+    [
+      ['bob@example.net', '\n[1 attachment(s) on the original were not forwarded.]\n'],
+      ['news@example.net', 'words'],
+    ].map(([from, text]) => [forwarding.to, 'Fwd: Hello', `From: ${from}\n\n${text}`]),
+  );
+  assert.deepEqual(sent[0]?.headers, { 'Auto-Submitted': 'auto-generated', Precedence: 'bulk' });
+
+  // An address of the program's own would bring everything back.
+  mailbox.setAwaySettings(1, { ...away, enabled: false, forwarding: { enabled: true, to: 'OFFICE@example.org' } });
+  deliver('cat@example.net');
+  assert.equal((await pass()).skipped[0]?.reason, 'would come back to this program');
+});
+
+test('days away begin and end by the calendar, both included', async (t) => {
+  const on = (day: string, from: string, to: string) =>
+    Mailbox.oooOpen({ from, to }, new Date(`${day}T12:00`).getTime());
+  assert.deepEqual(on('2025-03-09', '2025-03-10', ''), { open: false, reason: 'not-yet' });
+  assert.deepEqual(on('2025-03-10', '2025-03-10', '2025-03-10'), { open: true, reason: 'away' });
+  assert.deepEqual(on('2025-03-11', '', '2025-03-10'), { open: false, reason: 'over' });
+  assert.deepEqual(on('2025-03-11', '', ''), { open: true, reason: 'away' });
+
+  const { mailbox, lines, deliver, pass } = await setUp(t);
+  mailbox.setAwaySettings(1, { ...away, from: '2999-01-01' });
+  deliver('bob@example.net');
+  await pass();
+  assert.equal(lines.at(-1), 'out-of-office is set but not answering: not-yet');
+  assert.partialDeepStrictEqual(mailbox.awaySettings(1), { enabled: true, answering: false, why: 'not-yet' });
+  mailbox.setAwaySettings(1, away);
+  assert.deepEqual(await pass(), { replies: 0, forwards: 0, skipped: [] });
+});
+
+test('a choice is kept as it was meant, and a mailbox without one follows the older shared one', (t) => {
+  const { mailbox } = testMailbox(t);
+  for (const [name, value] of Object.entries({ ooo_enabled: '1', fwd_enabled: '1', fwd_to: forwarding.to })) {
+    mailbox.setPref(name, value);
+  }
+  const usual = 'I am away and will reply when I am back.';
+  assert.partialDeepStrictEqual(mailbox.awaySettings(1), {
+    enabled: true,
+    message: usual,
+    answering: true,
+    forwarding,
+  });
+  assert.deepEqual(mailbox.awaySettings(2).forwarding, { enabled: false, to: '' });
+
+  const choice = { ...away, enabled: false, message: ` ${'x'.repeat(2500)}`, from: '2025-3-1', to: '2025-03-02' };
+  const kept = { ...choice, message: 'x'.repeat(1999), from: '', answering: false, why: 'over', forwarding };
+  assert.deepEqual(mailbox.setAwaySettings(1, choice), kept);
+  const backwards = { ...away, from: '2025-03-02', to: '2025-03-01' };
+  assert.throws(() => mailbox.setAwaySettings(1, backwards), { message: /^The date you come back is before/ });
+  assert.deepEqual(mailbox.awaySettings(1), kept);
+  const off = mailbox.setAwaySettings(1, { ...away, forwarding: { enabled: false, to: '' } });
+  assert.equal(off.forwarding.enabled, false);
+});
