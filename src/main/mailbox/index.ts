@@ -381,7 +381,7 @@ export class Mailbox {
   exportMessage(accountId: number, message: MessageRef, target: string): archive.MessageExport {
     return archive.exportOne(this.store, { ...message, accountId }, target);
   }
-  exportFolder(accountId: number, folder: string, target: string): archive.FolderExport {
+  exportFolder(accountId: number, folder: string, target: string): Promise<archive.FolderExport> {
     return archive.exportFolder(this.store, { accountId, folder }, target);
   }
   importFile(
