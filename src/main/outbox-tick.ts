@@ -1,6 +1,6 @@
 import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';
-import type { Mailbox } from './services.ts';
+import type { Mailbox } from './mailbox/index.ts';
 
 /** Every mailbox at once, each against its own server; a tick does not wait for the one before. */
 export function outboxTick(): void {

@@ -4,14 +4,14 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '@veltrane/desktop-core';
 import type { BrowserWindow } from '../shell/index.ts';
 import { frame } from './frame.ts';
+import type { Mailbox } from './mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
-import type { Mailbox } from './services.ts';
 
 /** Conversations that wait on the person, by mailbox, beside a hundred in the Trash. */
 let waiting: Map<number, number>;
 let told: unknown[];
 let pace: string | null;
-let sync: Mailbox['sync'];
+let sync: (accountId: number) => Promise<{ fetched: number }>;
 
 beforeEach(() => {
   waiting = new Map([
@@ -33,8 +33,8 @@ beforeEach(() => {
     ],
     triageSkips: () => ['Trash'],
     pref: () => pace,
-    sync: (...asked) => sync(...asked),
-  } as Partial<Mailbox> as Mailbox;
+    sync: (accountId: number) => sync(accountId),
+  } as Partial<Record<keyof Mailbox, unknown>> as Mailbox;
   frame.tray = { hasIcon: () => true, setWaiting: (count) => told.push(count), explainOnce() {}, destroy() {} };
   frame.notifier = { arrived: (notice) => told.push(notice), meeting() {}, clear() {} };
   const webContents = { send: (...push: unknown[]) => told.push(push) };

@@ -1,9 +1,9 @@
 import type { Store } from '@veltrane/desktop-core';
 import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';
+import type { Mailbox } from './mailbox/index.ts';
 import { setBadge } from './os.ts';
 import { send } from './push.ts';
-import type { Mailbox } from './services.ts';
 import { SITE_SHOTS } from './switches.ts';
 
 const log = tagged('sync');

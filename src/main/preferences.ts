@@ -1,16 +1,30 @@
 import type { Store } from '@veltrane/desktop-core';
 
-// Preferences are plain texts: a computer that cannot reach its keyring must still remember them.
+/** A text that is kept unsealed: a computer that cannot reach its keyring must still remember it. */
+export function readPlain(store: Store, scope: string, name: string): string | null {
+  // The secrets share this statement, so its way of answering must stay as it is.
+  const row = store.sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?').get(scope, name) as
+    | { sealed: Buffer }
+    | undefined;
+  return row ? row.sealed.toString('utf8') : null;
+}
+
+export function writePlain(store: Store, scope: string, name: string, value: string): void {
+  store
+    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
+    .run(scope, name, Buffer.from(value, 'utf8'), Date.now());
+}
+
 const SCOPE = 'app';
 
 /** Null when it was never set. Callers treat that and a blank text as the default, never as 0. */
-export function readPreference(store: Store, name: string): string | null {
-  const value = store.sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?').pluck().get(SCOPE, name);
-  return Buffer.isBuffer(value) ? value.toString('utf8') : null;
-}
+export const readPreference = (store: Store, name: string): string | null => readPlain(store, SCOPE, name);
 
 export function writePreference(store: Store, name: string, value: string): void {
-  store
-    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
-    .run(SCOPE, name, Buffer.from(value, 'utf8'), Date.now());
+  writePlain(store, SCOPE, name, value);
+}
+
+/** As though it had never been set, which for some preferences is not the same as blank. */
+export function forgetPreference(store: Store, name: string): void {
+  store.sql('DELETE FROM secrets WHERE scope = ? AND name = ?').run(SCOPE, name);
 }

@@ -1,10 +1,12 @@
-import type { OutboxInvite, Store } from '@veltrane/desktop-core';
+import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@veltrane/desktop-core';
 import type { BrowserWindow } from '../shell/index.ts';
 import type { UpdateStatus } from './ipc/operations/app.ts';
+import type { AnswerStored } from './ipc/operations/identities.ts';
 import type { ContextHint } from './ipc/operations/index.ts';
 import type { Pushes } from './ipc/operations/pushes.ts';
+import type { InviteAnswer } from './mailbox/invites.ts';
+import { buildMailbox } from './mailboxes.ts';
 import type { QuietWindow } from './notify-settings.ts';
-import { readPreference, writePreference } from './preferences.ts';
 
 /**
  * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame
@@ -12,17 +14,14 @@ import { readPreference, writePreference } from './preferences.ts';
  * builds one puts it on its line; `frame` and the operations then see its own type.
  */
 export const services = {
-  mailbox: ({ store }: MailboxOptions): Mailbox => ({
-    list: () => [],
-    pref: (name) => readPreference(store, name),
-    setPref: (name, value) => writePreference(store, name, value),
-    triageSkips: () => [],
-    sync: async () => ({}),
-    autoSend: async () => {},
-    flushOutbox: async () => {},
-    checkAttachmentsSoon() {},
+  mailbox: buildMailbox,
+  calendar: (_: StoreOptions): Calendar => ({
+    forgetInvited() {},
+    reassertInvited() {},
+    applyAnswer() {
+      throw new Refusal('NO_CALENDAR', 'This version of Mail cannot keep meetings yet, so nothing was answered.');
+    },
   }),
-  calendar: (_: StoreOptions): Calendar => ({ forgetInvited() {}, reassertInvited() {} }),
   contacts: (_: StoreOptions): object => ({}),
   drafts: (_: DraftsOptions): Drafts => ({ flush() {}, pageGone() {}, shutdown() {}, reap() {} }),
   reminders: (_: RemindersOptions): Reminders => ({ tick() {} }),
@@ -78,27 +77,9 @@ interface Running {
   stop(): void;
 }
 
-interface MailboxOptions extends StoreOptions {
-  /** The outbox gave up on an invitation: its guests were never told. */
-  onAbandoned: (invite: OutboxInvite | null) => void;
-  /** An invitation that was given up goes out after all. */
-  onResent: (invite: OutboxInvite | null) => void;
-}
-
-export interface Mailbox {
-  list(): { id: number /** It can be fetched now. */; hasPassword: boolean }[];
-  pref(name: string): string | null;
-  setPref(name: string, value: string): void;
-  /** Folders that the courts leave out: Trash and Junk. */
-  triageSkips(accountId: number): string[];
-  /** Without `fetched` when that mailbox is already being fetched. */
-  sync(accountId: number, options: { deep: boolean }): Promise<{ fetched?: number }>;
-  autoSend(accountId: number): Promise<unknown>;
-  flushOutbox(accountId: number): Promise<unknown>;
-  checkAttachmentsSoon(): void;
-}
-
 export interface Calendar {
+  /** Puts the person's answer to an invitation into their own calendar. */
+  applyAnswer(meeting: ParsedInvite, answer: InviteAnswer, address: string): AnswerStored;
   forgetInvited(eventId: number, undo: object): void;
   reassertInvited(
     eventId: number,

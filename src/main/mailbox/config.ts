@@ -1,5 +1,6 @@
 import type { Store } from '@veltrane/desktop-core';
 import { ImapError } from '../../sync/imap.ts';
+import { readPlain, writePlain } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
 
 /** What a mailbox remembers beside its credential. Not sealed: a computer that cannot seal must still know the server. */
@@ -36,20 +37,6 @@ export function requireAccount(mailbox: { store: Store }, accountId: number): Ac
   const account = accountOf(mailbox, accountId);
   if (!account) throw new ImapError({ code: 'NO_ACCOUNT', message: 'That mailbox is not set up.' });
   return account;
-}
-
-/** A text that is kept unsealed: a computer that cannot reach its keyring must still remember it. */
-export function readPlain(store: Store, scope: string, name: string): string | null {
-  const row = store.sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?').get(scope, name) as
-    | { sealed: Buffer }
-    | undefined;
-  return row ? row.sealed.toString('utf8') : null;
-}
-
-export function writePlain(store: Store, scope: string, name: string, value: string): void {
-  store
-    .sql('INSERT OR REPLACE INTO secrets (scope, name, sealed, created_at) VALUES (?, ?, ?, ?)')
-    .run(scope, name, Buffer.from(value, 'utf8'), Date.now());
 }
 
 /** Empty when there is none or it cannot be read. */

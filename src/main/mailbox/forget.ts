@@ -1,4 +1,5 @@
 import { MAILBOX_TABLES } from '@veltrane/desktop-core';
+import { forgetPreference } from '../preferences.ts';
 import { configOf, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { credentialOf } from './keys.ts';
@@ -32,8 +33,7 @@ function deleteRows({ store }: Mailbox, accountId: number): void {
   for (const message of indexed) store.unindexMessage({ ...message, accountId });
   for (const table of MAILBOX_TABLES) store.db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
-  const preference = store.sql("DELETE FROM secrets WHERE scope = 'app' AND name = ?");
-  for (const name of Object.values(accountPrefs(accountId))) preference.run(name);
+  for (const name of Object.values(accountPrefs(accountId))) forgetPreference(store, name);
   store.sql("DELETE FROM secrets WHERE scope = 'app' AND name GLOB ?").run(aliasSignatureKey(accountId, '*'));
   // Last, and by what still points at them: one stored message can serve two mailboxes.
   store.sql('DELETE FROM blobs WHERE NOT EXISTS (SELECT 1 FROM messages WHERE blob_hash = blobs.hash)').run();

@@ -1,4 +1,5 @@
-import { accountOf, readPlain, writePlain } from './config.ts';
+import { readPreference, writePreference } from '../preferences.ts';
+import { accountOf } from './config.ts';
 import type { Mailbox } from './index.ts';
 
 /**
@@ -43,12 +44,10 @@ const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen'])
 /** They make the program send mail by itself, so no file ever turns them on. */
 const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
-const SCOPE = 'app';
-
-export const pref = ({ store }: Mailbox, name: string): string | null => readPlain(store, SCOPE, name);
+export const pref = ({ store }: Mailbox, name: string): string | null => readPreference(store, name);
 
 export function setPref(mailbox: Mailbox, name: string, value: string): { name: string; value: string } {
-  writePlain(mailbox.store, SCOPE, name, value);
+  writePreference(mailbox.store, name, value);
   return { name, value };
 }
 
