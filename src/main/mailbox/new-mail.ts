@@ -32,14 +32,13 @@ export interface NewMessage extends Pick<MessageRow, Column> {
  * the same moment as the last of them, so that the mark can move to that moment without passing any unread.
  */
 export function newMail(mailbox: Mailbox, accountId: number, mark: number, most: number): NewMessage[] {
-  const bins = JSON.stringify(binsHeld(mailbox, accountId));
-  const rows = mailbox.store.sql(ARRIVED).all({ accountId, mark, most, bins }) as (NewMessage & {
-    heldBefore: 0 | 1;
-  })[];
-  return rows.map(({ heldBefore, ...row }) => ({
-    ...row,
-    passedOver: heldBefore === 1 || mailbox.folderKind(accountId, row.folder) !== null,
-  }));
+  const liesInBin = (folder: string) => mailbox.folderKind(accountId, folder) !== null;
+  const rows = mailbox.store.sql(ARRIVED).all({ accountId, mark, most }) as (NewMessage & { heldIn: string })[];
+  return rows.map(({ heldIn, ...row }) => {
+    const earlier: string[] = JSON.parse(heldIn);
+    // What lay in a bin does not count: mail rescued from Junk is new in the inbox.
+    return { ...row, passedOver: liesInBin(row.folder) || earlier.some((folder) => !liesInBin(folder)) };
+  });
 }
 
 /** Null when nothing arrived after `mark`. */
@@ -51,23 +50,15 @@ export function newestArrival(mailbox: Mailbox, accountId: number, mark: number)
   return typeof newest === 'number' ? newest : null;
 }
 
-function binsHeld(mailbox: Mailbox, accountId: number): string[] {
-  const names = mailbox.store.folders({ accountId }).map(({ name }) => name);
-  return names.filter((name) => mailbox.folderKind(accountId, name) !== null);
-}
-
-/**
- * A message that another program filed elsewhere comes as a new row with the bytes of an old one. What lay in a bin
- * does not count: mail rescued from Junk is new in the inbox.
- */
+/** `heldIn`: a message that another program filed elsewhere comes as a new row with the bytes of an old one. */
 const ARRIVED = `
   SELECT folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, preview, date_utc,
     fetched_at, done_at, outbound, mailing_list, blob_hash, ${THREAD_KEY} AS threadKey,
-    EXISTS (
-      SELECT 1 FROM messages AS earlier
+    (
+      SELECT json_group_array(DISTINCT earlier.folder) FROM messages AS earlier
       WHERE earlier.blob_hash = new.blob_hash AND earlier.account_id = new.account_id
-        AND earlier.fetched_at < new.fetched_at AND earlier.folder NOT IN (SELECT value FROM json_each(@bins))
-    ) AS heldBefore
+        AND earlier.fetched_at < new.fetched_at
+    ) AS heldIn
   FROM messages AS new
   WHERE account_id = @accountId AND body_complete = 1 AND fetched_at > @mark AND fetched_at <= (
     SELECT MAX(fetched_at) FROM (
