@@ -1,0 +1,126 @@
+import { DRAFT_HANDED_OFF } from '@veltrane/desktop-core';
+import { type ComposedMessage, type DraftSnapshot, MAX_FILES } from '../ipc/operations/drafts.ts';
+import type { Mailbox } from '../mailbox/index.ts';
+import type { SendQueued } from '../mailbox/send.ts';
+import { StoredFiles } from './attachments.ts';
+import type { Composer, Drafts } from './index.ts';
+
+/** What Send names of a draft. A reply stays a reply: that is for the draft to know. */
+export type SentWords = Omit<DraftSnapshot, 'kind'>;
+
+/** The draft that a message is made from, as it was written for this send. */
+export interface DraftHandover {
+  id: number;
+  rev: number;
+  /** Null when the page that sends does not hold the writer. */
+  composer: Composer | null;
+}
+
+/**
+ * Queues what a composer holds. Its words are on disk as a draft before the message is built; from then on the draft
+ * belongs to the outbox entry, which gives it back when the message is taken back.
+ */
+export async function sendComposed(
+  drafts: Drafts,
+  mailbox: Pick<Mailbox, 'send'>,
+  { accountId, page, message }: { accountId: number; page: number; message: ComposedMessage },
+): Promise<SendQueued> {
+  const { text, html, sendAt, ...words } = message;
+  const attachmentIds = words.attachmentIds.slice(0, MAX_FILES);
+  const snapshot = { ...words, bodyText: text, bodyHtml: html, attachmentIds };
+  const handover = drafts.beforeSend({ accountId, page, snapshot });
+  const draft = handover && { id: handover.id, rev: handover.rev };
+  try {
+    const queued = await mailbox.send(accountId, { ...message, draft });
+    drafts.afterSend(handover);
+    // The draft keeps copies of its own, and gives those back.
+    for (const id of message.attachmentIds) drafts.attachments.drop(id);
+    return queued;
+  } catch (failure) {
+    // The page learns which draft holds its words, even when it never saved one.
+    if (draft && failure instanceof Error) Object.assign(failure, { detail: { draftId: draft.id, rev: draft.rev } });
+    throw failure;
+  } finally {
+    if (handover?.composer) handover.composer.sending = false;
+  }
+}
+
+/** Cancels first. Nothing may run between the two, or the draft would be settled as one that nobody wants. */
+export function takeBack(
+  drafts: Drafts,
+  mailbox: Pick<Mailbox, 'cancelSend'>,
+  { accountId, outboxId }: { accountId: number; outboxId: number },
+): { cancelled: boolean; reason: string | null; draftId: number | null } {
+  const answer = mailbox.cancelSend(accountId, outboxId);
+  return { ...answer, draftId: answer.cancelled ? drafts.releaseFor({ accountId, outboxId }) : null };
+}
+
+/** Makes the words durable. Null only when the mailbox is gone. */
+export function beforeSend(
+  drafts: Drafts,
+  { accountId, page, snapshot }: { accountId: number; page: number; snapshot: SentWords },
+): DraftHandover | null {
+  const { composer } = drafts;
+  const isOwn = composer?.page === page && composer.writer.accountId === accountId && !composer.writer.gone;
+  if (!isOwn) return withoutWriter(drafts, accountId, page, snapshot);
+
+  const { writer, files } = composer;
+  drafts.put(composer, { ...snapshot, kind: composer.pending?.kind || composer.kind });
+  writer.flush({ durable: true });
+  files.landed(writer.rev);
+  if (writer.id === null) {
+    // Nothing but a sign-off, perhaps, but it can be taken back like any other message.
+    const saved = drafts.store.saveDraftDurable({
+      ...drafts.fieldsOf(composer),
+      accountId,
+      sessionId: drafts.sessionId,
+      allowEmpty: true,
+    });
+    if (saved.id === null) return null;
+    writer.id = saved.id;
+    writer.rev = saved.rev;
+    files.landed(saved.rev);
+  }
+  composer.sending = true;
+  return { id: writer.id, rev: writer.rev, composer };
+}
+
+/**
+ * Another window's composer is being written, and its draft must not become this message. This page's own draft does,
+ * if it is still as the page left it; else a fresh one.
+ */
+function withoutWriter(drafts: Drafts, accountId: number, page: number, snapshot: SentWords): DraftHandover | null {
+  const { store, sessionId, composer, letGo } = drafts;
+  const own = letGo.get(page);
+  const kind = own?.kind ?? (snapshot.inReplyTo ? 'reply' : 'new');
+  const files = new StoredFiles([], 0);
+  files.note(snapshot.attachmentIds);
+  const fields = drafts.fieldsOf({ pending: { ...snapshot, kind }, kind, files });
+  const save = { ...fields, accountId, sessionId, allowEmpty: true };
+
+  const isFree = own?.accountId === accountId && own.id !== composer?.writer.id;
+  const again = isFree ? store.saveDraftDurable({ ...save, id: own.id, expectRev: own.rev }) : null;
+  const { id, rev } = again?.written ? again : store.saveDraftDurable(save);
+  if (id === null) return null;
+  // An ordinary entry of Drafts, should the message be refused.
+  store.closeDraft({ accountId, id });
+  letGo.set(page, { accountId, id, rev, kind });
+  return { id, rev, composer: null };
+}
+
+/** The message is queued: the composer it came from lets go of its draft, if it is still open. */
+export function afterSend(drafts: Drafts, sent: DraftHandover | null): void {
+  if (sent?.composer) drafts.closeActive({ token: sent.composer.token });
+}
+
+/** The message was taken back: its draft is open again. */
+export function releaseFor(
+  { store, sessionId }: Drafts,
+  { accountId, outboxId }: { accountId: number; outboxId: number },
+): number | null {
+  const id = store
+    .sql(`SELECT id FROM drafts WHERE account_id = ? AND outbox_id = ? AND state = '${DRAFT_HANDED_OFF}'`)
+    .pluck()
+    .get(accountId, outboxId);
+  return typeof id === 'number' && store.releaseDraft({ accountId, id, sessionId }) ? id : null;
+}

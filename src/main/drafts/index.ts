@@ -1,0 +1,316 @@
+import { randomUUID } from 'node:crypto';
+import {
+  DRAFT_OPEN,
+  type DraftRow,
+  type DraftSaved,
+  type DraftSaveFields,
+  DraftWriter,
+  type Store,
+} from '@veltrane/desktop-core';
+import type * as attach from '../attach.ts';
+import type {
+  AttachmentChip,
+  ComposerDraft,
+  DiscardedDraft,
+  DraftBinding,
+  DraftLine,
+  DraftSaveAnswer,
+  DraftSnapshot,
+  RecoveredDraft,
+} from '../ipc/operations/drafts.ts';
+import type { Pushes } from '../ipc/operations/pushes.ts';
+import { messageOf } from '../log.ts';
+import { StoredFiles } from './attachments.ts';
+import * as handover from './handover.ts';
+import * as left from './left.ts';
+
+export interface DraftsOptions {
+  store: Store;
+  attachments: Pick<typeof attach, 'adoptBytes' | 'snapshot' | 'drop'>;
+  /** How drafts that a crashed run left behind are recognised. */
+  sessionId: string;
+  log?: (...words: unknown[]) => void;
+  notify?: (trouble: Pushes['vtr:draft-trouble']) => void;
+}
+
+/** The composer that is being written. */
+export interface Composer {
+  /** The page echoes it. Only the composer that holds the writer knows the current one. */
+  token: string;
+  page: number;
+  writer: DraftWriter;
+  /** What the person last had on screen: the only thing that is ever written. Null until the first edit. */
+  pending: DraftSnapshot | null;
+  kind: string;
+  files: StoredFiles;
+  /** Its message is being built from the draft as it is now. */
+  sending: boolean;
+}
+
+/** Where the words of a page's composer are after another window's composer took over. */
+export interface LetGo {
+  accountId: number;
+  id: number;
+  rev: number;
+  kind: string;
+}
+
+/**
+ * Keeps what a person writes. Pages say what is on screen; the rows, their revisions and the one writer are held here.
+ * Opening a composer writes nothing, every way out of one keeps its words, and only `discard` deletes.
+ */
+export class Drafts {
+  readonly store: Store;
+  readonly attachments: DraftsOptions['attachments'];
+  readonly log: (...words: unknown[]) => void;
+  readonly notify: (trouble: Pushes['vtr:draft-trouble']) => void;
+  sessionId: string;
+  composer: Composer | null = null;
+  /** By page. */
+  readonly letGo = new Map<number, LetGo>();
+  readonly thrownAway = new left.ThrownAway();
+
+  constructor({ store, attachments, sessionId, log = () => {}, notify = () => {} }: DraftsOptions) {
+    if (!sessionId) throw new TypeError('Drafts: sessionId is required — it is how a crashed run is recognised');
+    this.store = store;
+    this.attachments = attachments;
+    this.sessionId = sessionId;
+    this.log = log;
+    this.notify = notify;
+  }
+
+  /** A composer has opened, on a new message or on a draft. Whichever was open before gets its last write first. */
+  begin(opened: {
+    accountId: number;
+    page: number;
+    draftId?: number | null;
+    /** A body that holds nothing else is empty. */
+    signature?: string | null;
+    kind?: string;
+  }): DraftBinding {
+    const { accountId, page, draftId = null, signature = null, kind = 'new' } = opened;
+    this.#takeOver(page);
+    const row = draftId === null ? null : this.#adopt(accountId, draftId);
+    const chips = (row?.attachments ?? []).map(({ filename, mime, bytes }) =>
+      this.attachments.adoptBytes({ filename, mime, bytes: bytes ?? new Uint8Array() }),
+    );
+    const pending = row && snapshotOf(row, chips);
+    const writer = new DraftWriter({
+      store: this.store,
+      accountId,
+      sessionId: this.sessionId,
+      id: row?.id ?? null,
+      rev: row?.rev ?? 0,
+      ignoreText: signature || null,
+      snapshot: () => this.fieldsOf(composer),
+      setTimer: (run, ms) => setTimeout(() => this.#attempt(composer, run), ms),
+      clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
+    });
+    const composer: Composer = {
+      token: randomUUID(),
+      page,
+      writer,
+      pending,
+      kind: row?.kind || kind,
+      files: new StoredFiles(pending?.attachmentIds ?? [], writer.rev),
+      sending: false,
+    };
+    this.composer = composer;
+    return {
+      id: writer.id,
+      rev: writer.rev,
+      token: composer.token,
+      draft: row && pending && composerDraft(row, pending),
+      attachments: chips,
+    };
+  }
+
+  #takeOver(page: number): void {
+    const before = this.composer;
+    const id = this.closeActive();
+    if (before && id !== null) {
+      const { accountId, rev } = before.writer;
+      this.letGo.set(before.page, { accountId, id, rev, kind: before.kind });
+    }
+    this.letGo.delete(page);
+  }
+
+  #adopt(accountId: number, id: number): DraftRow {
+    const row = this.store.getDraft({ accountId, id, withAttachmentBytes: true });
+    if (!row) throw new Error('That draft is no longer there.');
+    if (row.state !== DRAFT_OPEN) throw new Error('That message has already been handed to the outbox.');
+    const { rev } = this.store.adoptDraft({ accountId, id, sessionId: this.sessionId });
+    return { ...row, rev };
+  }
+
+  /** The person changed something. Asks the store nothing: the writer decides when to write. */
+  save({ accountId, token = null, snapshot }: SaveAsk): DraftSaveAnswer {
+    const { composer } = this;
+    if (!composer || composer.token !== token || composer.writer.accountId !== accountId) {
+      return { id: null, rev: 0, bound: false };
+    }
+    const { writer } = composer;
+    this.put(composer, snapshot);
+    writer.touch();
+    // Written at once, the draft no longer is what the message was built from, and Send has to be pressed again.
+    if (composer.sending) this.flush();
+    return { id: writer.id, rev: writer.rev, bound: true, gone: writer.gone };
+  }
+
+  put(composer: Composer, snapshot: DraftSnapshot): void {
+    composer.pending = snapshot;
+    composer.files.note(snapshot.attachmentIds);
+  }
+
+  /** Writes what is being typed, now. */
+  flush(): DraftSaved | null {
+    const { composer } = this;
+    return composer && this.#attempt(composer, () => composer.writer.flush({ durable: true }));
+  }
+
+  /** Closes the composer that the token names, or that the page holds; without either, whichever is open. */
+  closeActive({ token = null, page = null }: { token?: string | null; page?: number | null } = {}): number | null {
+    const { composer } = this;
+    if (!composer || (token !== null && token !== composer.token)) return null;
+    if (page !== null && page !== composer.page) return null;
+    this.composer = null;
+    return this.#attempt(composer, () => composer.writer.close());
+  }
+
+  /**
+   * A page has died. What it was writing stays open under the old session, and so is offered back to the page that
+   * comes after it.
+   */
+  pageGone(page: number): string {
+    const { composer } = this;
+    if (composer?.page === page) {
+      this.flush();
+      this.abandon(composer);
+    }
+    this.sessionId = randomUUID();
+    return this.sessionId;
+  }
+
+  /** Lets go of the draft as it is. No timed write follows. */
+  abandon(composer: Composer): void {
+    composer.writer.closed = true;
+    if (this.composer === composer) this.composer = null;
+  }
+
+  list({ accountId, limit = 200 }: { accountId: number; limit?: number }): DraftLine[] {
+    return this.store.drafts({ accountId, limit });
+  }
+
+  counts({ accountId }: { accountId: number }): { open: number } {
+    return this.store.draftCounts({ accountId });
+  }
+
+  shutdown(): void {
+    this.closeActive();
+    this.thrownAway.forget();
+  }
+
+  // Drafts that nobody is writing any more
+
+  recovered({ accountId }: { accountId: number }): RecoveredDraft[] {
+    return left.recovered(this, accountId);
+  }
+  keep({ accountId, ids }: { accountId: number; ids: number[] }): { kept: number } {
+    return left.keep(this, accountId, ids);
+  }
+  discard({ accountId, id }: { accountId: number; id: number }): DiscardedDraft {
+    return left.discard(this, accountId, id);
+  }
+  restore({ accountId }: { accountId: number }): { restored: boolean; id?: number | null } {
+    return left.restore(this, accountId);
+  }
+  /** Settles the drafts of messages that were sent. */
+  reap({ accountId = null }: { accountId?: number | null } = {}): void {
+    this.store.reapHandedOffDrafts({ accountId });
+  }
+  /** A mailbox is being removed. Never inside a transaction. */
+  forgetAccount({ accountId }: { accountId: number }): { discarded: number } {
+    return left.forgetAccount(this, accountId);
+  }
+
+  // From the composer to the outbox, and back
+
+  beforeSend(asked: { accountId: number; page: number; snapshot: handover.SentWords }): handover.DraftHandover | null {
+    return handover.beforeSend(this, asked);
+  }
+  afterSend(sent: handover.DraftHandover | null): void {
+    handover.afterSend(this, sent);
+  }
+  releaseFor(entry: { accountId: number; outboxId: number }): number | null {
+    return handover.releaseFor(this, entry);
+  }
+
+  /** What one write stores. A draft never keeps a time to send at: it is chosen anew with every Send. */
+  fieldsOf({ pending, kind, files }: Pick<Composer, 'pending' | 'kind' | 'files'>): DraftSaveFields {
+    return {
+      aliasId: pending?.aliasId ?? null,
+      kind: pending?.kind || kind,
+      to: pending?.to ?? '',
+      cc: pending?.cc ?? '',
+      bcc: pending?.bcc ?? '',
+      subject: pending?.subject ?? '',
+      bodyText: pending?.bodyText ?? '',
+      bodyHtml: pending?.bodyHtml ?? null,
+      inReplyTo: pending?.inReplyTo ?? null,
+      refs: pending?.references ?? null,
+      threadId: pending?.threadId ?? null,
+      sendAt: null,
+      attachments: files.toStore(pending?.attachmentIds ?? [], this.attachments),
+    };
+  }
+
+  /** A write that nobody waits for: its failure is told to the person and ends nothing else. */
+  #attempt<T>(composer: Composer, write: () => T): T | null {
+    try {
+      const written = write();
+      composer.files.landed(composer.writer.rev);
+      return written;
+    } catch (failure) {
+      this.#sayTrouble(messageOf(failure) || 'the store refused the write');
+      return null;
+    }
+  }
+
+  #sayTrouble(message: string): void {
+    this.log('the draft could not be written:', message);
+    try {
+      this.notify({ saving: false, message });
+    } catch (failure) {
+      this.log('and the page could not be told:', messageOf(failure));
+    }
+  }
+}
+
+interface SaveAsk {
+  accountId: number;
+  token?: string | null;
+  snapshot: DraftSnapshot;
+}
+
+/** What a stored draft says, so that the first write after it was opened again writes it back as it was. */
+function snapshotOf(row: DraftRow, chips: AttachmentChip[]): DraftSnapshot {
+  return {
+    aliasId: row.alias_id,
+    kind: row.kind,
+    to: row.to_addrs,
+    cc: row.cc_addrs,
+    bcc: row.bcc_addrs,
+    subject: row.subject,
+    bodyText: row.body_text,
+    bodyHtml: row.body_html,
+    inReplyTo: row.in_reply_to,
+    references: row.refs,
+    threadId: row.thread_id,
+    attachmentIds: chips.map(({ id }) => id),
+  };
+}
+
+function composerDraft(row: DraftRow, snapshot: DraftSnapshot): ComposerDraft {
+  const { kind, attachmentIds, ...words } = snapshot;
+  return { ...words, id: row.id, rev: row.rev, forkedFrom: row.forked_from, updatedAt: row.updated_at };
+}

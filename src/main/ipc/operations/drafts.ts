@@ -1,0 +1,202 @@
+import { listOf, number, numberOrNull, record, type Shape, type ShapesOf, text, textOrNull } from './shapes.ts';
+
+/** The most files one message carries, and the most that one pick, drop or paste adds. */
+export const MAX_FILES = 20;
+/** In UTF-16 units. */
+const LONGEST_HTML = 500_000;
+const MOST_KEPT_AT_ONCE = 200;
+
+/** An attached file as a page knows it. Its path never leaves the main process. */
+export interface AttachmentChip {
+  id: string;
+  name: string;
+  size: number;
+}
+
+export interface AttachmentRoom {
+  files: number;
+  bytes: number;
+  /** What the bytes become once they are encoded for mail. */
+  wire: number;
+  limit: number;
+  over: boolean;
+}
+
+/** What both a draft and a message to send take from the composer. */
+interface Composed {
+  /** Null: the mailbox's own address. */
+  aliasId: number | null;
+  to: string;
+  cc: string;
+  bcc: string;
+  subject: string;
+  inReplyTo: string | null;
+  references: string | null;
+  threadId: string | null;
+  /** In the composer's order. */
+  attachmentIds: string[];
+}
+
+/** Everything that is on screen in a composer. */
+export interface DraftSnapshot extends Composed {
+  /** "new", "reply" or "forward". */
+  kind: string;
+  bodyText: string;
+  /** As the editor holds it. It is made harmless when the message is sent. */
+  bodyHtml: string | null;
+}
+
+/** What the composer asks to send. */
+export interface ComposedMessage extends Composed {
+  text: string;
+  html: string | null;
+  /** Null: after the usual undo window. */
+  sendAt: number | null;
+}
+
+export interface ComposerDraft extends Omit<DraftSnapshot, 'kind' | 'attachmentIds'> {
+  id: number;
+  rev: number;
+  /** The draft that this one is a second copy of. */
+  forkedFrom: number | null;
+  updatedAt: number;
+}
+
+export interface DraftBinding {
+  /** Null for a new message, which has no row until something is written. */
+  id: number | null;
+  rev: number;
+  /** Names this composer in its saves and when it closes. */
+  token: string;
+  draft: ComposerDraft | null;
+  attachments: AttachmentChip[];
+}
+
+export interface DraftSaveAnswer {
+  id: number | null;
+  rev: number;
+  /** False: another composer is being written now, and nothing was saved. */
+  bound: boolean;
+  /** The draft was thrown away elsewhere. */
+  gone?: boolean;
+}
+
+/** A line of the Drafts list. It never holds blind recipients. */
+export interface DraftLine {
+  id: number;
+  to_addrs: string;
+  subject: string;
+  snippet: string;
+  updated_at: number;
+  kind: string;
+  attachments: number;
+  forked_from: number | null;
+  closed_cleanly: 0 | 1;
+}
+
+/** A draft that a run or a page was still holding when it died. */
+export interface RecoveredDraft {
+  id: number;
+  subject: string;
+  to: string;
+  snippet: string;
+  attachments: number;
+  updatedAt: number;
+}
+
+export interface DiscardedDraft {
+  discarded: boolean;
+  subject?: string;
+  id?: number;
+}
+
+/** Pasted data: there is no file behind it. */
+export interface PastedItem {
+  filename: string;
+  mime: string | null;
+  bytes: Uint8Array;
+}
+
+export interface DraftOperations {
+  /** A composer has opened. Writes nothing. */
+  beginDraft(
+    accountId: number,
+    opened: { draftId: number | null; signature: string | null; kind: string },
+  ): DraftBinding;
+  saveDraft(accountId: number, snapshot: DraftSnapshot, token: string | null): DraftSaveAnswer;
+  /** Answers the draft that stays, if anything was ever written. */
+  closeDraft(token: string | null): { id: number | null };
+  drafts(accountId: number): DraftLine[];
+  draftCounts(accountId: number): { open: number };
+  recoveredDrafts(accountId: number): RecoveredDraft[];
+  /** They stay in Drafts and are offered no more. */
+  keepDrafts(accountId: number, ids: number[]): { kept: number };
+  discardDraft(accountId: number, id: number): DiscardedDraft;
+  /** Puts back what was thrown away last. */
+  restoreDraft(accountId: number): { restored: boolean; id?: number | null };
+
+  pickAttachments(): { files: AttachmentChip[]; room: AttachmentRoom };
+  /** Pages hand over the dropped files themselves; the bridge finds their paths. */
+  attachDropped(paths: string[]): { files: AttachmentChip[] };
+  attachPasted(items: PastedItem[]): { files: AttachmentChip[] };
+  dropAttachment(id: string): { dropped: boolean; room: AttachmentRoom };
+  /** Counts the files named, or else every file held. */
+  attachmentRoom(ids?: string[] | null): AttachmentRoom;
+}
+
+/** Half of a formatted message would be sent as if it were whole: beyond the limit the plain text goes alone. */
+const richText: Shape<string | null> = (value) =>
+  typeof value === 'string' && value !== '' && value.length <= LONGEST_HTML ? value : null;
+
+const kind: Shape<string> = (value) => text(value) || 'new';
+
+const composed = {
+  aliasId: numberOrNull,
+  to: text,
+  cc: text,
+  bcc: text,
+  subject: text,
+  inReplyTo: textOrNull,
+  references: textOrNull,
+  threadId: textOrNull,
+};
+
+const draftSnapshot = record<DraftSnapshot>({
+  ...composed,
+  kind,
+  bodyText: text,
+  bodyHtml: richText,
+  attachmentIds: listOf(text, MAX_FILES),
+});
+
+export const composedMessage = record<ComposedMessage>({
+  ...composed,
+  text,
+  html: richText,
+  sendAt: (value) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : null),
+  // One more than may go, so that a message with too many files is refused and not sent without some of them.
+  attachmentIds: listOf(text, MAX_FILES + 1),
+});
+
+const pastedItem = record<PastedItem>({
+  filename: (value) => text(value) || 'pasted',
+  mime: textOrNull,
+  bytes: (value) => (value instanceof Uint8Array ? value : new Uint8Array()),
+});
+
+export const draftOperations: ShapesOf<DraftOperations> = {
+  beginDraft: [number, record({ draftId: numberOrNull, signature: textOrNull, kind })],
+  saveDraft: [number, draftSnapshot, textOrNull],
+  closeDraft: [textOrNull],
+  drafts: [number],
+  draftCounts: [number],
+  recoveredDrafts: [number],
+  keepDrafts: [number, listOf(number, MOST_KEPT_AT_ONCE)],
+  discardDraft: [number, number],
+  restoreDraft: [number],
+  pickAttachments: [],
+  attachDropped: [listOf(text, MAX_FILES)],
+  attachPasted: [listOf(pastedItem, MAX_FILES)],
+  dropAttachment: [text],
+  attachmentRoom: [(value) => (Array.isArray(value) ? value.map(text) : null)],
+};
