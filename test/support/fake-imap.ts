@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { serve } from './fake-imap/session.ts';
 
@@ -55,6 +55,7 @@ export class FakeImap implements AsyncDisposable {
   readonly capabilities: string[];
   accept: (signIn: SignIn) => true | string;
   readonly #faults: { on: RegExp; fault: Fault; times: number }[] = [];
+  readonly #arrivals = new EventEmitter();
   readonly #sockets = new Set<Socket>();
   readonly #server: Server;
 
@@ -126,9 +127,15 @@ export class FakeImap implements AsyncDisposable {
     this.#faults.length = 0;
   }
 
+  /** Waits until such a command has come. */
+  async asked(on: RegExp): Promise<void> {
+    while (!this.commands.some((command) => on.test(command))) await once(this.#arrivals, 'command');
+  }
+
   /** For the session: notes a command and tells what is to go wrong with it. */
   received(command: string): Fault[] {
     this.commands.push(command);
+    this.#arrivals.emit('command');
     const matching = this.#faults.filter(({ on, times }) => times > 0 && on.test(command));
     for (const each of matching) each.times -= 1;
     return matching.map(({ fault }) => fault);

@@ -88,7 +88,7 @@ class Session {
     this.#linesLeft = Number.POSITIVE_INFINITY;
     for (const fault of faults) {
       if ('refuse' in fault) return `NO ${fault.refuse}`;
-      if ('delayMs' in fault) await pause(fault.delayMs);
+      if ('delayMs' in fault) await pause(fault.delayMs, undefined, { ref: false });
       else this.#linesLeft = fault.dropAfter;
     }
     const byUid = textOf(words[0]).toUpperCase() === 'UID';

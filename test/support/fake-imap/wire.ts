@@ -10,6 +10,7 @@ export class Wire {
 
   constructor(socket: Socket) {
     this.#socket = socket;
+    socket.setNoDelay(true);
     socket.on('error', () => {});
   }
 
