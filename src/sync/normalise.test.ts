@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { hasAttachedFile, normalise } from './normalise.ts';
+
+const part = (type: string, ...lines: string[]) => ['--b', `Content-Type: ${type}`, ...lines].join('\r\n');
+const message = (headers: string[], ...parts: string[]) =>
+  Buffer.from([...headers, 'Content-Type: multipart/mixed; boundary=b', '', ...parts, '--b--', ''].join('\r\n'));
+
+test('a message without a body keeps its headers and is judged in nothing', async () => {
+  const envelope = {
+    subject: 'Hi',
+    messageId: '<1@b.c>',
+    from: [{ name: 'Ann' }],
+    to: [{ name: 'Group', address: '' }, { address: 'me@b.c' }],
+  };
+  const internalDate = new Date(5000);
+  const { uid, subject, from, to, cc, date, flags, source, text, hasAttachment, ...rest } = await normalise({
+    uid: 7,
+    seq: 1,
+    envelope,
+    internalDate,
+    flags: new Set(['\\Seen']),
+  });
+  assert.deepEqual([uid, subject, from, to, cc, date, flags], [7, 'Hi', 'Ann', ['me@b.c'], [], 5000, ['\\Seen']]);
+  assert.deepEqual([source, text, hasAttachment, rest.messageId], [null, '', null, '<1@b.c>']);
+});
+
+test('the body tells the conversation, the list, the meeting and the words for the search', async () => {
+  const source = message(
+    ['References: <1@b.c>\r\n <2@b.c>', 'List-Unsubscribe: <https://b.c/out>', 'Subject: Gr\xfc\xdfe'],
+    part('text/html', '', '<style>p{}</style><p>Hello <b>there</b></p>'),
+    part(
+      'application/octet-stream; name=Meeting.ICS',
+      '',
+      'BEGIN:VCALENDAR',
+      'METHOD:request',
+      'BEGIN:VEVENT',
+      'UID:m1',
+      'DTSTART:20260101T100000Z',
+      'END:VEVENT',
+      'END:VCALENDAR',
+    ),
+  );
+  const latin1 = Buffer.from(source.toString(), 'latin1');
+  const read = await normalise({ uid: 1, source: latin1, envelope: { subject: 'Gr\ufffd\ufffde' } });
+  assert.equal(read.subject, 'Grüße');
+  assert.equal(read.references, '<1@b.c> <2@b.c>');
+  assert.equal(read.listUnsubscribe, '<https://b.c/out>');
+  assert.deepEqual([read.calendarUid, read.calendarMethod, read.hasAttachment], ['m1', 'REQUEST', false]);
+  assert.match(read.text, /Hello there/);
+  assert.doesNotMatch(read.text, /[<{]/);
+  assert.equal(read.source, latin1);
+});
+
+test('nothing in a message stops a fetch', async () => {
+  const broken = [
+    Buffer.alloc(0),
+    Buffer.from([0, 255, 10, 10]),
+    message([], part('text/calendar', '', 'BEGIN:VCALENDAR')),
+  ];
+  for (const source of broken) assert.equal((await normalise({ uid: 1, source })).source, source);
+});
+
+test('a file came with the message only when somebody sent one', () => {
+  const cases: [
+    contentType: string,
+    more: { disposition?: string; related?: boolean; filename?: string },
+    sent: boolean,
+  ][] = [
+    ['application/pdf', {}, true],
+    ['image/png', { disposition: 'attachment' }, true],
+    ['image/png', { disposition: 'inline' }, false],
+    ['image/png', { related: true }, false],
+    ['application/pkcs7-signature', { filename: 'smime.p7s' }, false],
+    ['text/calendar; method=REQUEST', {}, false],
+    ['application/octet-stream', { filename: 'invite.ICS' }, false],
+  ];
+  for (const [contentType, more, sent] of cases) {
+    const attachment = {
+      index: 0,
+      filename: null,
+      contentType,
+      size: 1,
+      cid: null,
+      disposition: null,
+      related: false,
+      content: Buffer.from('x'),
+      ...more,
+    };
+    assert.equal(hasAttachedFile({ attachments: [attachment] }), sent, contentType);
+  }
+  assert.equal(hasAttachedFile(null), false);
+});
