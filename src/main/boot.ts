@@ -205,12 +205,20 @@ function wireMainWindow(window: BrowserWindow): void {
     openExternal: openExternally,
   });
   // The draft being typed is on disk whenever the person turns away from the window.
-  const writeDraft = (): void => built('drafts').flush();
+  const writeDraft = (): void => {
+    built('drafts').flush();
+  };
   window.on('blur', writeDraft);
   window.on('hide', writeDraft);
   window.on('minimize', writeDraft);
-  window.webContents.on('render-process-gone', (_event, { reason }) => {
-    built('drafts').pageGone();
+  const page = window.webContents;
+  const pageGone = (): void => {
+    built('drafts').pageGone(page.id);
+  };
+  // Loading again ends a page as well, and the composer in it.
+  page.on('did-navigate', pageGone);
+  page.on('render-process-gone', (_event, { reason }) => {
+    pageGone();
     tagged('drafts')('the page went away holding a composer:', reason);
   });
 }

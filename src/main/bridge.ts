@@ -1,7 +1,7 @@
 // Runs before the page of every mail window, in a scope that the page cannot reach. Sandboxed: the bundle may require
 // 'electron' and nothing else.
 // biome-ignore lint/style/noRestrictedImports: only this module exists here, and the desktop provides it
-import { contextBridge, ipcRenderer } from 'electron';
+import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { channelOf, operations } from './ipc/operations/index.ts';
 import type { Pushes, Subscriptions } from './ipc/operations/pushes.ts';
 import {
@@ -69,13 +69,30 @@ const contextHint = record({
   rich: Boolean,
 });
 
+const ask = (name: string, shapes: readonly Shape<unknown>[], given: unknown[]): Promise<unknown> =>
+  ipcRenderer.invoke(channelOf(name), ...shaped(shapes, given));
+
 const asked = Object.entries(operations).map(([name, shapes]) => [
   name,
-  (...given: unknown[]) => ipcRenderer.invoke(channelOf(name), ...shaped(shapes, given)),
+  (...given: unknown[]) => ask(name, shapes, given),
 ]);
+
+async function pathsOf(dropped: readonly File[]): Promise<string[]> {
+  const paths: string[] = [];
+  for (const file of dropped) {
+    try {
+      paths.push(await webUtils.getPathForFile(file));
+    } catch {
+      // Dragged from a web page or out of another program: it has no place on disk.
+    }
+  }
+  return paths.filter((path) => path !== '');
+}
 
 contextBridge.exposeInMainWorld('vtr', {
   ...Object.fromEntries(asked),
   ...subscriptions,
   contextHint: (hint: unknown) => ipcRenderer.send('vtr:context-hint', contextHint(hint)),
+  attachDropped: async (dropped: unknown) =>
+    ask('attachDropped', operations.attachDropped, [await pathsOf(Array.isArray(dropped) ? dropped : [])]),
 });

@@ -1,5 +1,7 @@
 import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@veltrane/desktop-core';
 import type { BrowserWindow } from '../shell/index.ts';
+import * as attach from './attach.ts';
+import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import type { UpdateStatus } from './ipc/operations/app.ts';
 import type { AnswerStored } from './ipc/operations/identities.ts';
 import type { ContextHint } from './ipc/operations/index.ts';
@@ -23,7 +25,7 @@ export const services = {
     },
   }),
   contacts: (_: StoreOptions): object => ({}),
-  drafts: (_: DraftsOptions): Drafts => ({ flush() {}, pageGone() {}, shutdown() {}, reap() {} }),
+  drafts: (options: Omit<DraftsOptions, 'attachments'>): Drafts => new Drafts({ ...options, attachments: attach }),
   reminders: (_: RemindersOptions): Reminders => ({ tick() {} }),
   subscriptions: (_: SubscriptionsOptions): Subscriptions => ({
     available: false,
@@ -85,21 +87,6 @@ export interface Calendar {
     eventId: number,
     record: Pick<OutboxInvite, 'sequence' | 'when' | 'rescheduled'> & { answers: OutboxInvite['undo']['answers'] },
   ): void;
-}
-
-interface DraftsOptions extends StoreOptions {
-  /** How drafts that a crashed run left behind are recognised. */
-  sessionId: string;
-  notify: (trouble: Pushes['vtr:draft-trouble']) => void;
-}
-
-export interface Drafts {
-  /** Writes the draft being typed durably, now. */
-  flush(): void;
-  /** The page that held the composer is gone: the next one is offered its draft. */
-  pageGone(): void;
-  shutdown(): void;
-  reap(mailbox: { accountId: number }): void;
 }
 
 export interface MeetingNotice {

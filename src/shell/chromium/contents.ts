@@ -171,6 +171,10 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       const isLink = frameId === page.mainFrame && documentAddress(url) !== this.#loading.allowed;
       if (isLink && this.#hasViewer) this.#askToNavigate(url);
     });
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId || documentAddress(frame.url) !== this.#loading.allowed) return;
+      this.emit('did-navigate', refusable({}), this.#loading.address);
+    });
     page.hear('navigate', (url) => this.#askToNavigate(String(url)));
     page.hear('open-window', (url) => this.#askToOpen(String(url)));
     page.on('Page.windowOpen', ({ url }) => this.#askToOpen(url));

@@ -1,4 +1,5 @@
 import { type AppOperations, appOperations } from './app.ts';
+import { type DraftOperations, draftOperations } from './drafts.ts';
 import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
 import type { Subscriptions } from './pushes.ts';
 
@@ -8,9 +9,9 @@ import type { Subscriptions } from './pushes.ts';
 // A new operation is three lines: its signature and its shapes in the file of its family here, its handler in the file
 // of the same name one folder up.
 
-export interface Operations extends AppOperations, MailboxOperations {}
+export interface Operations extends AppOperations, DraftOperations, MailboxOperations {}
 
-export const operations = { ...appOperations, ...mailboxOperations };
+export const operations = { ...appOperations, ...draftOperations, ...mailboxOperations };
 
 export type OperationName = keyof Operations;
 
@@ -22,7 +23,14 @@ export type ReplyEnvelope<Data> =
   { ok: true; data: Data } | { ok: false; code: string; message: string; detail?: unknown };
 
 /** Operations whose channel does not follow from their name. */
-const OWN_CHANNELS: Partial<Record<string, string>> = {};
+const OWN_CHANNELS: Partial<Record<string, string>> = {
+  beginDraft: 'draft-begin',
+  saveDraft: 'draft-save',
+  closeDraft: 'draft-close',
+  keepDrafts: 'draft-keep',
+  discardDraft: 'draft-discard',
+  restoreDraft: 'draft-restore',
+};
 
 /** `addMailbox` travels on `vtr:add-mailbox`. */
 export const channelOf = (name: string): string =>
@@ -44,7 +52,14 @@ type Asked<Operation, Name> = Operation extends (...given: infer Given) => infer
   ? (...given: Given) => Promise<Name extends (typeof BARE_ANSWERS)[number] ? Answer : ReplyEnvelope<Answer>>
   : never;
 
+interface OnlyOnTheBridge {
+  contextHint(hint: Partial<ContextHint>): void;
+  /** Takes the dropped files themselves: no page names a path. */
+  attachDropped(files: readonly object[]): ReturnType<Asked<Operations['attachDropped'], 'attachDropped'>>;
+}
+
 /** The one object through which a page reaches anything outside itself. */
-export type Vtr = { [Name in OperationName]: Asked<Operations[Name], Name> } & Subscriptions & {
-    contextHint(hint: Partial<ContextHint>): void;
-  };
+export type Vtr = {
+  [Name in Exclude<OperationName, keyof OnlyOnTheBridge>]: Asked<Operations[Name], Name>;
+} & Subscriptions &
+  OnlyOnTheBridge;

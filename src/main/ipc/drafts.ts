@@ -1,0 +1,26 @@
+import * as attach from '../attach.ts';
+import { built } from '../frame.ts';
+import type { HandlersOf } from './handlers.ts';
+import type { DraftOperations } from './operations/drafts.ts';
+
+export const draftHandlers: HandlersOf<DraftOperations> = {
+  beginDraft: (accountId, opened, page) => built('drafts').begin({ accountId, page: page.id, ...opened }),
+  saveDraft: (accountId, snapshot, token) => built('drafts').save({ accountId, token, snapshot }),
+  // A page without a token may close its own composer, never one in another window.
+  closeDraft: (token, page) => ({ id: built('drafts').closeActive(token === null ? { page: page.id } : { token }) }),
+  drafts: (accountId) => built('drafts').list({ accountId }),
+  draftCounts: (accountId) => built('drafts').counts({ accountId }),
+  recoveredDrafts: (accountId) => built('drafts').recovered({ accountId }),
+  keepDrafts: (accountId, ids) => built('drafts').keep({ accountId, ids }),
+  discardDraft: (accountId, id) => built('drafts').discard({ accountId, id }),
+  restoreDraft: (accountId) => built('drafts').restore({ accountId }),
+
+  async pickAttachments() {
+    const files = await attach.pick();
+    return { files, room: attach.room() };
+  },
+  attachDropped: (paths) => ({ files: attach.adopt(paths) }),
+  attachPasted: (items) => ({ files: items.map(attach.adoptBytes) }),
+  dropAttachment: (id) => ({ dropped: attach.drop(id), room: attach.room() }),
+  attachmentRoom: (ids) => attach.room(ids),
+};
