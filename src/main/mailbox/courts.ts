@@ -1,8 +1,9 @@
-import type { CourtCounts, DoneRow, ThreadRow } from '@veltrane/desktop-core';
+import type { DoneRow } from '@veltrane/desktop-core';
 import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
+import type { InboxPage } from '../ipc/operations/reading.ts';
 import type { Mailbox } from './index.ts';
 
-export type { DoneRow } from '@veltrane/desktop-core';
+export type { DoneRow, InboxPage };
 
 export interface InboxAsk {
   /** Null: every court together. */
@@ -13,16 +14,6 @@ export interface InboxAsk {
   folder?: string | null;
   starred?: boolean;
   sort?: string;
-}
-
-export interface InboxPage {
-  counts: CourtCounts;
-  /** Postponed conversations. */
-  later: number;
-  threads: ThreadRow[];
-  /** There are more than these. */
-  capped: boolean;
-  limit: number;
 }
 
 const ROWS_ON_A_PAGE = 200;

@@ -1,55 +1,85 @@
-import type { StoredIdentity } from '@veltrane/desktop-core';
+import { ImapError } from '../../sync/imap.ts';
+import type { Identity } from '../ipc/operations/identities.ts';
+import { forgetPreference } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
+import { aliasSignatureKey } from './prefs.ts';
 
-export interface Identity extends StoredIdentity {
-  /** The sign-off it uses. */
-  signature: string;
-  /** False: it uses the mailbox's. */
-  ownSignature: boolean;
+export type { Identity };
+
+const LONGEST_SIGNATURE = 2000;
+const LONGEST_NAME = 200;
+
+/** The mailbox's own address first. */
+export function identities(mailbox: Mailbox, accountId: number): Identity[] {
+  return mailbox.store.identities({ accountId }).map((identity) => {
+    const { aliasId } = identity;
+    return {
+      ...identity,
+      name: aliasId === null ? mailbox.displayName(accountId) || null : identity.name,
+      signature: mailbox.signature(accountId, aliasId),
+      ownSignature: aliasId === null || mailbox.hasOwnSignature(accountId, aliasId),
+    };
+  });
 }
 
-export function identities(_mailbox: Mailbox, _accountId: number): Identity[] {
-  throw new Error('not built yet');
-}
-
-/** Whom a message is from. An address that is not the mailbox's is refused. */
+/**
+ * Whom a message is from. An address that has left the mailbox is refused: the From line that the person saw is the one
+ * that goes, or none does.
+ */
 export function identityFor(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _aliasId: number | null,
+  mailbox: Mailbox,
+  accountId: number,
+  aliasId: number | null,
 ): { address: string; name: string } {
-  throw new Error('not built yet');
+  const identity = mailbox.identities(accountId).find((each) => each.aliasId === aliasId);
+  if (identity) return { address: identity.address, name: identity.name ?? '' };
+  throw new ImapError({
+    code: 'NO_ALIAS',
+    message: 'The address this was going to be sent from is no longer set up on this mailbox.',
+  });
 }
 
-export function removeAlias(_mailbox: Mailbox, _accountId: number, _aliasId: number): { ok: boolean } {
-  throw new Error('not built yet');
+export function removeAlias(mailbox: Mailbox, accountId: number, aliasId: number): { ok: boolean } {
+  mailbox.clearSignature(accountId, aliasId);
+  return mailbox.store.removeAlias({ accountId, aliasId });
 }
 
-export function signature(_mailbox: Mailbox, _accountId: number, _aliasId: number | null): string {
-  throw new Error('not built yet');
+export function signature(mailbox: Mailbox, accountId: number, aliasId: number | null): string {
+  const own = aliasId === null ? null : mailbox.pref(aliasSignatureKey(accountId, aliasId));
+  return own ?? mailbox.accountPref(accountId, 'signature') ?? '';
 }
 
 export function setSignature(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _text: string,
-  _aliasId: number | null,
+  mailbox: Mailbox,
+  accountId: number,
+  text: string,
+  aliasId: number | null,
 ): { length: number } {
-  throw new Error('not built yet');
+  const kept = text.slice(0, LONGEST_SIGNATURE).trimEnd();
+  if (aliasId === null) mailbox.setAccountPref(accountId, 'signature', kept);
+  else mailbox.setPref(aliasSignatureKey(accountId, aliasId), kept);
+  return { length: kept.length };
 }
 
-export function hasOwnSignature(_mailbox: Mailbox, _accountId: number, _aliasId: number): boolean {
-  throw new Error('not built yet');
+/** Also when those words are none: then it signs off with nothing. */
+export function hasOwnSignature(mailbox: Mailbox, accountId: number, aliasId: number): boolean {
+  return mailbox.pref(aliasSignatureKey(accountId, aliasId)) !== null;
 }
 
-export function clearSignature(_mailbox: Mailbox, _accountId: number, _aliasId: number): { cleared: true } {
-  throw new Error('not built yet');
+export function clearSignature(mailbox: Mailbox, accountId: number, aliasId: number): { cleared: true } {
+  forgetPreference(mailbox.store, aliasSignatureKey(accountId, aliasId));
+  return { cleared: true };
 }
 
-export function displayName(_mailbox: Mailbox, _accountId: number): string {
-  throw new Error('not built yet');
+export function displayName(mailbox: Mailbox, accountId: number): string {
+  return mailbox.accountPref(accountId, 'displayName') ?? '';
 }
 
-export function setDisplayName(_mailbox: Mailbox, _accountId: number, _text: string): { name: string } {
-  throw new Error('not built yet');
+export function setDisplayName(mailbox: Mailbox, accountId: number, text: string): { name: string } {
+  const name = text
+    .replace(/[\r\n]+/g, ' ')
+    .slice(0, LONGEST_NAME)
+    .trim();
+  mailbox.setAccountPref(accountId, 'displayName', name);
+  return { name };
 }

@@ -1,34 +1,89 @@
-import type { ParsedInvite } from '@veltrane/desktop-core';
+import {
+  bareAddress,
+  describeRecurrence,
+  inviteReply,
+  inviteWhen,
+  type ParsedInvite,
+  type ParsedMessage,
+  parseInvite,
+} from '@veltrane/desktop-core';
+import { refused } from '../../sync/refusals.ts';
+import type { Identity, MessageInvitation } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
-import type { MessageRef } from './reader.ts';
+import { type MessageRef, storedMessage } from './reader.ts';
 import type { SendQueued } from './send.ts';
+import { integrityOf } from './stored-body.ts';
 
-export interface MessageInvitation extends ParsedInvite {
-  /** The meeting's time as a sentence, in this computer's clock. */
-  when: string;
-  /** Null when there is no rule or it cannot be said plainly. */
-  repeatText: string | null;
-}
+export type { MessageInvitation };
 
-export type InviteAnswer = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED';
+const INVITE_ANSWERS = ['ACCEPTED', 'TENTATIVE', 'DECLINED'] as const;
+export type InviteAnswer = (typeof INVITE_ANSWERS)[number];
+const WORDS: Record<InviteAnswer, string> = { ACCEPTED: 'Accepted', TENTATIVE: 'Tentative', DECLINED: 'Declined' };
 
 /** Writes the answer into the calendar, which the mailboxes know nothing of. */
 export type RecordAnswer<Recorded> = (invitation: MessageInvitation, answer: InviteAnswer, address: string) => Recorded;
 
+/** Read from the stored message each time: what a page says of an invitation counts for nothing. */
 export async function invite(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
 ): Promise<MessageInvitation | null> {
-  throw new Error('not built yet');
+  const hash = storedMessage(mailbox, accountId, message)?.blob_hash;
+  if (!hash || integrityOf(mailbox.store, hash) !== 'ok') return null;
+  const invitation = await mailbox.bodies.parsed(hash).then(invitationIn, () => null);
+  if (!invitation) return null;
+  const { rrule, start } = invitation;
+  return { ...invitation, when: inviteWhen(invitation), repeatText: describeRecurrence(rrule, start) };
 }
 
+/** Some senders label the part as plain bytes and let the file name carry the meaning. */
+function invitationIn({ attachments }: ParsedMessage): ParsedInvite | null {
+  const part = attachments.find(
+    (each) => /text\/calendar/i.test(each.contentType) || /\.ics$/i.test(each.filename ?? ''),
+  );
+  return part ? parseInvite(part.content.toString()) : null;
+}
+
+/**
+ * The calendar first, the reply after it. An answer kept here and not sent leaves the person with the meeting; one sent
+ * and not kept would promise a meeting that they cannot see.
+ */
 export async function answerInvite<Recorded>(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
-  _answer: string,
-  _options: { record?: RecordAnswer<Recorded> },
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
+  answer: string,
+  { record }: { record?: RecordAnswer<Recorded> },
 ): Promise<SendQueued & { calendar: Recorded | null }> {
-  throw new Error('not built yet');
+  const chosen = INVITE_ANSWERS.find((each) => each === answer.toUpperCase());
+  if (!chosen) throw refused('BAD_ANSWER', 'Choose Accept, Maybe or Decline.');
+  const invitation = await mailbox.invite(accountId, message);
+  if (!invitation) throw refused('NO_INVITE', 'There is no invitation here.');
+  if (invitation.cancelled) {
+    throw refused('CANCELLED', 'That meeting has been cancelled, so there is nothing to answer.');
+  }
+  const organiser = invitation.organiser.address;
+  if (!organiser) throw refused('NO_ORGANISER', 'That invitation does not say who to reply to.');
+
+  const { address, aliasId } = invitedAs(mailbox, accountId, invitation);
+  const calendar = record ? record(invitation, chosen, address) : null;
+  const subject = `${WORDS[chosen]}: ${invitation.summary || 'Meeting'}`;
+  const queued = await mailbox.send(accountId, {
+    to: [organiser],
+    subject,
+    text: `${subject}\n${invitation.when}`,
+    calendar: { method: 'REPLY', content: inviteReply(invitation, address, chosen) },
+    aliasId,
+  });
+  return { ...queued, calendar };
+}
+
+/** Which of the person's addresses is a guest. None when somebody else forwarded the invitation. */
+function invitedAs(mailbox: Mailbox, accountId: number, { attendees }: ParsedInvite): Identity {
+  const guests = new Set(attendees.map(({ address }) => bareAddress(address)));
+  const identities = mailbox.identities(accountId);
+  const invited = identities.find(({ address }) => guests.has(bareAddress(address))) ?? identities[0];
+  if (!invited) throw refused('NO_ACCOUNT', 'That mailbox is not set up.');
+  return invited;
 }

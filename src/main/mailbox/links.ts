@@ -1,9 +1,5 @@
-import type { findLinks, inspectLink, LinkVerdict, RichNode } from '@veltrane/desktop-core';
-
-export interface LinkCheck extends LinkVerdict {
-  href: string;
-  text: string;
-}
+import type { findLinks, inspectLink } from '@veltrane/desktop-core';
+import type { LinkCheck, RichNode } from '../ipc/operations/reading.ts';
 
 /**
  * Every link of a message with its verdict, those of the text first. The same address under another label is another
@@ -21,6 +17,15 @@ export function inspectAllLinks(
     if (!links.has(key)) links.set(key, link);
   }
   return [...links.values()].map((link) => ({ ...link, ...inspect(link.href, { linkText: link.text }) }));
+}
+
+/**
+ * Where the text was made from the HTML, each of its links stands there a second time, as a bare address beside its
+ * words. What misleads is the words, so that one stays.
+ */
+export function withoutEchoes(links: LinkCheck[]): LinkCheck[] {
+  const labelled = new Set(links.filter(({ href, text }) => text !== href).map(({ href }) => href));
+  return links.filter(({ href, text }) => text !== href || !labelled.has(href));
 }
 
 function anchorsIn(nodes: RichNode[]): { href: string; text: string }[] {

@@ -1,5 +1,12 @@
+import { type Hash, sanitiseHtml, THREAD_KEY } from '@veltrane/desktop-core';
+import { ImapError } from '../../sync/imap.ts';
+import { fetchImage } from '../images.ts';
+import type { RemotePicture } from '../ipc/operations/reading.ts';
 import type { Mailbox } from './index.ts';
-import type { MessageRef } from './reader.ts';
+import { type MessageRef, storedMessage } from './reader.ts';
+import { integrityOf } from './stored-body.ts';
+
+export type { RemotePicture };
 
 export interface AttachmentItem {
   filename: string;
@@ -7,44 +14,110 @@ export interface AttachmentItem {
   bytes: Uint8Array;
 }
 
-export interface RemotePicture {
-  index: number;
-  dataUri: string;
-  bytes: number;
+/** What no file system takes, and marks that turn the reading direction, by which "exe.fdp" reads as a PDF. */
+const UNSAFE_IN_NAMES = /[\0-\x1f\x7f-\x9f<>:"|?*\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+/** Windows writes to a device instead of a file, whatever the extension. */
+const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
+const LONGEST_NAME = 120;
+/** Linux allows 255, and a second file of the same name gets a number. */
+const MOST_NAME_BYTES = 240;
+
+/** An attachment's name made safe for the file system, and honest about what the file is. */
+export function safeFilename(name: string | null | undefined, index: number): string {
+  const last = (name ?? '').split(/[/\\]/).at(-1) ?? '';
+  const safe = last
+    .replace(UNSAFE_IN_NAMES, '')
+    .replace(/^\.+/, '')
+    .trim()
+    // Windows drops these without a word: "letter.exe." would be started.
+    .replace(/[. ]+$/, '')
+    .replace(DEVICE, '_$&');
+  return shortened(safe) || `attachment-${index + 1}`;
 }
 
-/** An attachment's name made safe for the file system. */
-export function safeFilename(_name: string | null, _index: number): string {
-  throw new Error('not built yet');
+/** Keeps the extension: without it nothing opens the file. */
+function shortened(name: string): string {
+  const extension = /[^.]\.[^.\s]{1,15}$/.exec(name)?.[0].slice(1) ?? '';
+  let stem = name.slice(0, name.length - extension.length).slice(0, LONGEST_NAME - extension.length);
+  while (Buffer.byteLength(stem + extension) > MOST_NAME_BYTES) stem = stem.slice(0, -1);
+  // A cut through a surrogate pair leaves half a character.
+  return stem.replace(/[\ud800-\udbff]$/, '') + extension;
 }
 
-/** The type of a picture by its first bytes; null for anything else. */
-export function imageKind(_bytes: Uint8Array): string | null {
-  throw new Error('not built yet');
+const PICTURE_BEGINNINGS: [begins: RegExp, type: string][] = [
+  [/^\xff\xd8\xff/, 'image/jpeg'],
+  [/^\x89PNG/, 'image/png'],
+  [/^GIF8/, 'image/gif'],
+  [/^RIFF.{4}WEBP/s, 'image/webp'],
+  [/^BM/, 'image/bmp'],
+  [/^.{4}ftypavi[fs]/s, 'image/avif'],
+  [/^.{4}ftyp(?:hei[cx]|mif1)/s, 'image/heic'],
+];
+
+/** The type of a picture by its first bytes, never by what the sender calls it. SVG is a document and no picture. */
+export function imageKind(bytes: Uint8Array | null | undefined): string | null {
+  const beginning = Buffer.from(bytes?.subarray(0, 12) ?? []).toString('latin1');
+  if (beginning.length < 12) return null;
+  return PICTURE_BEGINNINGS.find(([begins]) => begins.test(beginning))?.[1] ?? null;
 }
 
 export async function attachment(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
-  _index: number,
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
+  index: number,
 ): Promise<AttachmentItem | null> {
-  throw new Error('not built yet');
+  const hash = storedMessage(mailbox, accountId, message)?.blob_hash;
+  if (!hash) return null;
+  if (integrityOf(mailbox.store, hash) !== 'ok') {
+    throw new ImapError({
+      code: 'CORRUPT',
+      message: 'That message could not be verified, so its attachment was not opened.',
+    });
+  }
+  const part = (await mailbox.bodies.parsed(hash)).attachments[index];
+  if (!part) return null;
+  return { filename: safeFilename(part.filename, index), contentType: part.contentType, bytes: part.content };
 }
 
+/** A picture that a message carries. A reply often shows one that only an older message of its conversation holds. */
 export async function inlineImage(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
-  _cid: string,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  cid: string,
 ): Promise<{ dataUri: string } | null> {
-  throw new Error('not built yet');
+  const wanted = cid.replace(/^<|>$/g, '').trim();
+  if (wanted === '') return null;
+  for (const hash of newestFirst(mailbox, accountId, threadId)) {
+    const content = await mailbox.bodies.partNamed(hash, wanted);
+    if (!content) continue;
+    const type = imageKind(content);
+    return type === null ? null : { dataUri: `data:${type};base64,${content.toString('base64')}` };
+  }
+  return null;
 }
 
+function newestFirst({ store }: Mailbox, accountId: number, threadId: string): Hash[] {
+  const hashes = store
+    .sql(`
+      SELECT blob_hash FROM messages
+      WHERE account_id = ? AND ${THREAD_KEY} = ? AND blob_hash IS NOT NULL ORDER BY date_utc DESC`)
+    .pluck()
+    .all(accountId, threadId);
+  return hashes as Hash[];
+}
+
+/** Fetches one remote picture, because the person asked. The page names its place in the message, never an address. */
 export async function image(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _picture: MessageRef & { index: number },
+  mailbox: Mailbox,
+  accountId: number,
+  { index, ...message }: MessageRef & { index: number },
 ): Promise<RemotePicture> {
-  throw new Error('not built yet');
+  const html = storedMessage(mailbox, accountId, message)?.html;
+  if (!html) throw new Error('That message has no images.');
+  const picture = sanitiseHtml(html).images[index];
+  if (!picture) throw new Error('That image is not part of this message.');
+  const { dataUri, bytes } = await fetchImage(picture.src);
+  return { index, dataUri, bytes };
 }

@@ -1,36 +1,74 @@
+import { addressOf, bareAddress, type MessageRow } from '@veltrane/desktop-core';
+import {
+  composeBody,
+  forwardSubject,
+  identityWrittenTo,
+  quote,
+  type ReplyHeaders,
+  replyHeaders,
+} from '../../send/answering.ts';
+import type { ForwardPrefill, ReplyPrefill } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
-import type { MessageRef } from './reader.ts';
+import { type MessageRef, type OpenedMessage, storedMessage } from './reader.ts';
+import { droppedAttachmentsNote } from './text.ts';
 
-export interface ForwardPrefill {
-  to: string[];
-  subject: string;
-  text: string;
-  /** The sign-off is already in the text. */
-  noSignature: true;
-}
-
-export interface ReplyPrefill extends ForwardPrefill {
-  cc: string[];
-  inReplyTo: string | null;
-  references: string | null;
-  inReplyToSubject: string;
-  /** The send-as address the message was written to; null for the mailbox's own. */
-  fromAlias: number | null;
-}
+export type { ForwardPrefill, ReplyPrefill };
 
 export async function replyDraft(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
-  _options: { all?: boolean },
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
+  { all = false }: { all?: boolean },
 ): Promise<ReplyPrefill | null> {
-  throw new Error('not built yet');
+  const row = storedMessage(mailbox, accountId, message);
+  const opened = row && (await mailbox.open(accountId, message));
+  if (!opened) return null;
+  const identities = mailbox.identities(accountId);
+  const self = identities.map(({ address }) => address);
+  const writtenTo = identityWrittenTo(row, self);
+  const from = identities.find(({ address }) => bareAddress(address) === writtenTo);
+  return {
+    ...headersOf(row, opened.integrity === 'ok' ? await wantedRepliesTo(mailbox, row) : [], { self, all }),
+    text: bodyOf(mailbox, accountId, row, opened),
+    noSignature: true,
+    inReplyToSubject: row.subject ?? '',
+    fromAlias: from?.aliasId ?? null,
+  };
+}
+
+/** Where the sender asks for replies; none when nothing is asked or the message cannot be read. */
+async function wantedRepliesTo(mailbox: Mailbox, { blob_hash }: MessageRow): Promise<string[]> {
+  const parsed = blob_hash ? await mailbox.bodies.parsed(blob_hash).catch(() => null) : null;
+  return parsed?.replyTo.flatMap(({ address }) => addressOf(address) ?? []) ?? [];
+}
+
+/** What the person sent themselves goes on to the people they wrote to, wherever they wanted answers. */
+function headersOf(row: MessageRow, repliesTo: string[], options: { self: string[]; all: boolean }): ReplyHeaders {
+  const own = options.self.map(bareAddress);
+  const asked = own.includes(bareAddress(row.from_addr)) ? [] : repliesTo.filter((address) => !own.includes(address));
+  const [replyTo, ...others] = asked;
+  const headers = replyHeaders({ ...row, replyTo }, options);
+  const to = [...new Set([...headers.to, ...others])];
+  return { ...headers, to, cc: headers.cc.filter((address) => !to.includes(address)) };
 }
 
 export async function forwardDraft(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
 ): Promise<ForwardPrefill | null> {
-  throw new Error('not built yet');
+  const row = storedMessage(mailbox, accountId, message);
+  const opened = row && (await mailbox.open(accountId, message));
+  if (!opened) return null;
+  return {
+    to: [],
+    subject: forwardSubject(row.subject),
+    text: bodyOf(mailbox, accountId, row, opened, droppedAttachmentsNote(opened.attachments)),
+    noSignature: true,
+  };
+}
+
+function bodyOf(mailbox: Mailbox, accountId: number, row: MessageRow, { text }: OpenedMessage, note = ''): string {
+  const quoted = note + quote(text, row.from_addr, row.date_utc);
+  return composeBody({ signature: mailbox.signature(accountId), quoted });
 }

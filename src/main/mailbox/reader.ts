@@ -4,64 +4,24 @@ import {
   inspectLink,
   inspectSecured,
   isCryptoPart,
-  type MessageKey,
   type MessageRow,
   type ParsedAttachment,
   type ParsedMessage,
-  type RichNode,
-  type SecuredNote,
   sanitiseHtml,
   splitAddresses,
 } from '@veltrane/desktop-core';
-import { type UnsubscribeWays, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
+import { unsubscribeOf } from '../../sync/list-unsubscribe.ts';
+import type { MarkedRead, MessageSummary, OpenedMessage, RichBody, WaysOut } from '../ipc/operations/reading.ts';
+import type { MessageRef } from '../ipc/operations/shapes.ts';
 import { messageOf } from '../log.ts';
-import { type MailtoDraft, parseMailto } from '../mailto.ts';
+import { parseMailto } from '../mailto.ts';
 import type { Mailbox } from './index.ts';
-import { inspectAllLinks, type LinkCheck } from './links.ts';
+import { inspectAllLinks, withoutEchoes } from './links.ts';
 import { safeFilename } from './pictures.ts';
-import { type Integrity, integrityOf } from './stored-body.ts';
+import { integrityOf } from './stored-body.ts';
 import { isSeen, parseFlags, SEEN } from './text.ts';
 
-/** Names one stored message of a mailbox. */
-export type MessageRef = Omit<MessageKey, 'accountId'>;
-
-export interface MessageSummary extends MessageRef {
-  threadId: string;
-  outbound: boolean;
-  subject: string;
-  from: string;
-  date: number | null;
-  unread: boolean;
-  to: string[];
-  cc: string[];
-}
-
-export interface RichBody {
-  nodes: RichNode[];
-  /** Everything the sanitiser refused. */
-  blocked: number;
-  /** Whether the reader would have seen any of it. */
-  blockedVisible: boolean;
-  /** Remote pictures. Their addresses never leave the main process. */
-  imageCount: number;
-  /** Content ids of the pictures the message carries itself. */
-  inline: string[];
-}
-
-type WaysOut = UnsubscribeWays & { mail?: MailtoDraft | null };
-
-export interface OpenedMessage extends MessageSummary {
-  text: string;
-  rich: RichBody | null;
-  attachments: AttachmentInfo[];
-  secured: SecuredNote;
-  unsubscribe: WaysOut | null;
-  links: LinkCheck[];
-  integrity: Integrity;
-  preview: string;
-}
-
-export type MarkedRead = { changed: false; alreadyRead?: true } | { changed: true; server: boolean };
+export type { MarkedRead, MessageRef, MessageSummary, OpenedMessage };
 
 export function rowToSummary(row: MessageRow): MessageSummary {
   const { folder, uidvalidity, uid } = row;
@@ -85,11 +45,7 @@ export function conversation(mailbox: Mailbox, accountId: number, threadId: stri
 }
 
 /** Everything a page shows of one message, from this computer alone. Opening marks nothing read. */
-export async function open(
-  mailbox: Mailbox,
-  accountId: number,
-  message: MessageRef,
-): Promise<OpenedMessage | null> {
+export async function open(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<OpenedMessage | null> {
   const row = storedMessage(mailbox, accountId, message);
   if (!row) return null;
   const integrity = integrityOf(mailbox.store, row.blob_hash);
@@ -97,6 +53,7 @@ export async function open(
   const text = parsed?.text.trim() ?? '';
   // Kept beside the body, so a message with a damaged one can still be read.
   const rich = row.html ? richBody(row.html) : null;
+  const links = inspectAllLinks(text, rich, findLinks, inspectLink);
   const attachments = parsed?.attachments.map(attachmentInfo) ?? [];
   return {
     ...rowToSummary(row),
@@ -105,7 +62,7 @@ export async function open(
     attachments: attachments.filter((part) => !isCryptoPart(part)),
     secured: inspectSecured({ contentType: parsed?.contentType ?? '', attachments, text }),
     unsubscribe: parsed && waysOut(parsed),
-    links: inspectAllLinks(text, rich, findLinks, inspectLink),
+    links: parsed?.ownText === false ? withoutEchoes(links) : links,
     integrity,
     preview: row.preview,
   };

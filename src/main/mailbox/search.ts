@@ -1,39 +1,57 @@
+import { parseQuery, THREAD_KEY } from '@veltrane/desktop-core';
+import type { SearchResult, SpaceReport } from '../ipc/operations/reading.ts';
 import type { Mailbox } from './index.ts';
-import type { MessageSummary } from './reader.ts';
+import { rowToSummary } from './reader.ts';
 
-export interface SearchResult {
-  hits: MessageSummary[];
-  capped: boolean;
-  limit: number;
-  /** For a query about attachments: stored messages not yet judged, which it cannot find. Otherwise 0. */
-  unchecked: number;
+export type { SearchResult, SpaceReport };
+
+type FolderSpace = SpaceReport['mailboxes'][number]['folders'][number];
+
+const MOST_HITS = 200;
+
+/** Looks at all of the mailbox's mail; whatever narrows it stands in the query. */
+export function search({ store }: Mailbox, accountId: number, query: string): SearchResult {
+  const rows = store.search({ accountId, query, limit: MOST_HITS + 1 });
+  return {
+    hits: rows.slice(0, MOST_HITS).map(rowToSummary),
+    capped: rows.length > MOST_HITS,
+    limit: MOST_HITS,
+    unchecked: parseQuery(query).filters.attachment ? store.attachmentsUnknownCount(accountId) : 0,
+  };
 }
 
-/** Sizes are bytes of raw messages. */
-export interface SpaceReport {
-  bytes: number;
-  emails: number;
-  mailboxes: {
-    id: number;
-    email: string;
+const MOST_BIGGEST = 100;
+
+/**
+ * Bytes are stored once, however many folders hold the message: a folder counts what it holds, the whole counts what the
+ * disk does.
+ */
+export function space(mailbox: Mailbox, options: { biggest?: number }): SpaceReport {
+  const { store } = mailbox;
+  const whole = store.sql('SELECT COALESCE(SUM(size), 0) AS bytes, COUNT(*) AS emails FROM blobs').get() as {
     bytes: number;
-    folders: { folder: string; count: number; bytes: number }[];
-  }[];
-  biggest: {
-    accountId: number;
-    folder: string;
-    subject: string;
-    fromAddr: string;
-    date: number | null;
-    bytes: number;
-    threadId: string;
-  }[];
-}
-
-export function search(_mailbox: Mailbox, _accountId: number, _query: string): SearchResult {
-  throw new Error('not built yet');
-}
-
-export function space(_mailbox: Mailbox, _options: { biggest?: number }): SpaceReport {
-  throw new Error('not built yet');
+    emails: number;
+  };
+  const folders = store
+    .sql(`
+      SELECT account_id AS accountId, folder, COUNT(*) AS count, COALESCE(SUM(size), 0) AS bytes
+      FROM messages LEFT JOIN blobs ON hash = blob_hash
+      GROUP BY account_id, folder ORDER BY bytes DESC`)
+    .all() as (FolderSpace & { accountId: number })[];
+  const biggest = store
+    .sql(`
+      SELECT account_id AS accountId, folder, COALESCE(subject, '') AS subject, COALESCE(from_addr, '') AS fromAddr,
+        date_utc AS date, size AS bytes, ${THREAD_KEY} AS threadId
+      FROM messages JOIN blobs ON hash = blob_hash ORDER BY size DESC LIMIT ?`)
+    .all(Math.min(Math.max(Number(options.biggest) || 20, 1), MOST_BIGGEST)) as SpaceReport['biggest'];
+  const mailboxes = mailbox.list().map(({ id, email }) => {
+    const held = folders.filter((each) => each.accountId === id);
+    return {
+      id,
+      email,
+      bytes: held.reduce((sum, { bytes }) => sum + bytes, 0),
+      folders: held.map(({ folder, count, bytes }) => ({ folder, count, bytes })),
+    };
+  });
+  return { ...whole, mailboxes, biggest };
 }

@@ -1,10 +1,103 @@
+import { bareAddress, splitAddresses } from '@veltrane/desktop-core';
+import type { AddressSuggestion } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 
-export interface AddressSuggestion {
-  address: string;
+export type { AddressSuggestion };
+
+interface Tally {
   display: string;
+  /** Messages the address was seen on. */
+  count: number;
+  last: number;
+  inBook: boolean;
 }
 
-export function contacts(_mailbox: Mailbox, _accountId: number, _prefix: string, _limit: number): AddressSuggestion[] {
-  throw new Error('not built yet');
+const USUAL_LIMIT = 8;
+const MOST = 50;
+const MOST_FROM_BOOK = 50;
+const DAY_MS = 86_400_000;
+/** Being in the address book is worth about a fortnight. */
+const IN_THE_BOOK = 65;
+/** Machines. Nobody means to write to them. */
+const NEVER_SUGGEST = /^(?:no-?reply|do-?not-?reply|bounce|mailer-daemon|postmaster)@/i;
+
+/** People to write to, best first: when they were last in touch decides, how often breaks near ties. */
+export function contacts(mailbox: Mailbox, accountId: number, prefix: string, limit: number): AddressSuggestion[] {
+  const needle = prefix.trim().toLowerCase();
+  const people = new People(mailbox.identities(accountId).map(({ address }) => bareAddress(address)));
+  noteCorrespondents(people, mailbox, accountId);
+  noteAddressBook(people, mailbox, needle);
+  const now = Date.now();
+  return [...people.tallies]
+    .filter(([, { display }]) => display.toLowerCase().includes(needle))
+    .map(([address, tally]) => ({ address, display: tally.display, score: scoreOf(tally, now) }))
+    .sort((one, other) => other.score - one.score)
+    .slice(0, Math.min(Math.max(limit || USUAL_LIMIT, 1), MOST))
+    .map(({ address, display }) => ({ address, display }));
+}
+
+function scoreOf({ count, last, inBook }: Tally, now: number): number {
+  const days = Math.max(0, now - last) / DAY_MS;
+  return 1000 / (1 + days) + Math.log(1 + count) + (inBook ? IN_THE_BOOK : 0);
+}
+
+class People {
+  readonly tallies = new Map<string, Tally>();
+  readonly #own: ReadonlySet<string>;
+
+  constructor(own: string[]) {
+    this.#own = new Set(own);
+  }
+
+  note(written: string, date: number | null, count: number): Tally | null {
+    const display = written.trim();
+    const address = bareAddress(display);
+    if (!address.includes('@') || this.#own.has(address) || NEVER_SUGGEST.test(address)) return null;
+    const tally = this.tallies.get(address) ?? { display, count: 0, last: 0, inBook: false };
+    tally.count += count;
+    tally.last = Math.max(tally.last, date ?? 0);
+    if (!tally.display.includes('<') && display.includes('<')) tally.display = display;
+    this.tallies.set(address, tally);
+    return tally;
+  }
+
+  isOwn(written: string): boolean {
+    return this.#own.has(bareAddress(written));
+  }
+}
+
+function noteCorrespondents(people: People, { store }: Mailbox, accountId: number): void {
+  const senders = store
+    .sql(`
+      SELECT from_addr, COUNT(*) AS count, MAX(date_utc) AS last FROM messages
+      WHERE account_id = ? AND from_addr <> '' GROUP BY lower(from_addr)`)
+    .all(accountId) as { from_addr: string; count: number; last: number | null }[];
+  for (const { from_addr, count, last } of senders) people.note(from_addr, last, count);
+
+  // By sender and not by the stored direction, so that mail sent from any of the person's addresses counts.
+  const sent = store.sql(`
+    SELECT to_addrs, cc_addrs, date_utc FROM messages WHERE account_id = ? AND lower(from_addr) = lower(?)`);
+  for (const { from_addr } of senders.filter((sender) => people.isOwn(sender.from_addr))) {
+    const messages = sent.all(accountId, from_addr) as {
+      to_addrs: string | null;
+      cc_addrs: string | null;
+      date_utc: number | null;
+    }[];
+    for (const { to_addrs, cc_addrs, date_utc } of messages) {
+      for (const address of [...splitAddresses(to_addrs), ...splitAddresses(cc_addrs)]) {
+        people.note(address, date_utc, 1);
+      }
+    }
+  }
+}
+
+function noteAddressBook(people: People, { store }: Mailbox, needle: string): void {
+  for (const person of store.findContacts({ term: needle, limit: MOST_FROM_BOOK })) {
+    const name = person.display_name.trim();
+    for (const { kind, value } of person.fields) {
+      if (kind !== 'email' || value === '') continue;
+      const tally = people.note(name ? `${name} <${value}>` : value, 0, 0);
+      if (tally) tally.inBook = true;
+    }
+  }
 }

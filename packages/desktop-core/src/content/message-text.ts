@@ -52,6 +52,8 @@ export interface ParsedMessage {
   references: string[];
   /** The sender's plain text, or the words of the HTML where there is none. */
   text: string;
+  /** The text is the sender's own, not the words of the HTML. */
+  ownText: boolean;
   /** The HTML as it came: never to be shown unsanitised. */
   html: string | null;
   attachments: ParsedAttachment[];
@@ -129,7 +131,7 @@ function describe({ headers, headerLines, body, attachments }: MessageParts): Pa
   const values = new Map(headerLines.map(({ key, line }) => [key, line.slice(line.indexOf(':') + 1).trim()]));
   const addresses = (key: string) => addressesIn(headerLines, key);
   const html = body.html ?? null;
-  const hasOwnText = body.textConversionError === undefined && (body.text ?? '').trim() !== '';
+  const ownText = html === null || (body.textConversionError === undefined && (body.text ?? '').trim() !== '');
   return {
     contentType: (values.get('content-type') ?? '').replace(/;.*/s, '').trim().toLowerCase(),
     headerLines,
@@ -144,10 +146,8 @@ function describe({ headers, headerLines, body, attachments }: MessageParts): Pa
     messageId: textHeader(headers, 'message-id'),
     inReplyTo: textHeader(headers, 'in-reply-to'),
     references: [headers.get('references') ?? []].flat().filter((id) => typeof id === 'string'),
-    text:
-      hasOwnText || html === null
-        ? (body.text ?? '')
-        : toPlainText(sanitiseHtml(html).nodes).replace(/\n{3,}/g, '\n\n'),
+    text: ownText ? (body.text ?? '') : toPlainText(sanitiseHtml(html).nodes).replace(/\n{3,}/g, '\n\n'),
+    ownText,
     html,
     attachments: attachments.map(({ part, content }, index) => ({
       index,

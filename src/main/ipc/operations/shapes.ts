@@ -8,7 +8,7 @@ export type Shape<T> = (value: unknown) => T;
 /** One shape for each argument of each operation of a family, in the order of its signature. */
 export type ShapesOf<Family> = {
   [Name in keyof Family]: Family[Name] extends (...given: infer Given) => unknown
-    ? { [Index in keyof Required<Given>]: Shape<Required<Given>[Index]> }
+    ? { [Index in keyof Required<Given>]-?: Shape<Required<Given>[Index]> }
     : never;
 };
 

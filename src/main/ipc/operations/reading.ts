@@ -1,0 +1,207 @@
+import type { MailtoPrefill } from './pushes.ts';
+import {
+  type MessageRef,
+  messageRef,
+  number,
+  record,
+  type ShapesOf,
+  text,
+  textOrNull,
+  textUpTo,
+  wordOf,
+} from './shapes.ts';
+
+export interface CourtCounts {
+  yours: number;
+  theirs: number;
+  none: number;
+}
+
+/** A conversation in a list, shown by its newest message. */
+export interface ConversationRow extends MessageRef {
+  threadId: string;
+  from: string;
+  to: string;
+  subject: string;
+  preview: string;
+  date: number | null;
+  unread: boolean;
+  outbound: boolean;
+  starred: boolean;
+  snoozedUntil: number | null;
+  waitingMs: number | null;
+  messages: number;
+}
+
+export interface InboxPage {
+  counts: CourtCounts;
+  /** Postponed conversations. */
+  later: number;
+  threads: ConversationRow[];
+  /** There are more than these. */
+  capped: boolean;
+  limit: number;
+}
+
+export interface InboxView {
+  folder?: string | null;
+  /** "new", "old", "waiting", "sender" or "subject". */
+  sort?: string;
+}
+
+export interface DoneConversation {
+  threadId: string;
+  from: string;
+  to: string;
+  subject: string;
+  date: number | null;
+  outbound: boolean;
+  doneAt: number;
+}
+
+export interface HeldFolder {
+  name: string;
+  total: number;
+  unread: number;
+  kind: 'trash' | 'junk' | null;
+}
+
+export interface MessageSummary extends MessageRef {
+  threadId: string;
+  outbound: boolean;
+  subject: string;
+  from: string;
+  date: number | null;
+  unread: boolean;
+  to: string[];
+  cc: string[];
+}
+
+export interface SearchResult {
+  hits: MessageSummary[];
+  capped: boolean;
+  limit: number;
+  /** For a query about attachments: stored messages not yet judged, which it cannot find. Otherwise 0. */
+  unchecked: number;
+}
+
+/** Text, or an element to build. Pictures are "img-inline" with a `cid` and "img-placeholder" with an `index`. */
+export type RichNode = string | { tag: string; attrs: Record<string, string | number>; children: RichNode[] };
+
+export interface RichBody {
+  nodes: RichNode[];
+  /** Everything the sanitiser refused. */
+  blocked: number;
+  /** Whether the reader would have seen any of it. */
+  blockedVisible: boolean;
+  /** Remote pictures. Their addresses never leave the main process. */
+  imageCount: number;
+  /** Content ids of the pictures the message carries itself. */
+  inline: string[];
+}
+
+export interface AttachmentInfo {
+  /** Its place in the message, by which it is asked for. */
+  index: number;
+  filename: string;
+  contentType: string;
+  size: number;
+  cid: string | null;
+  inline: boolean;
+}
+
+export interface LinkCheck {
+  href: string;
+  text: string;
+  url: string;
+  /** Where it really goes. */
+  host: string;
+  safe: boolean;
+  warnings: { code: string; message: string }[];
+}
+
+/** How a message offers to take the person off its mailing list. */
+export interface WaysOut {
+  mailto: string | null;
+  https: string | null;
+  oneClick: boolean;
+  host: string | null;
+  mail?: MailtoPrefill | null;
+}
+
+export interface OpenedMessage extends MessageSummary {
+  text: string;
+  rich: RichBody | null;
+  attachments: AttachmentInfo[];
+  secured: { kind: 'none' | 'signed' | 'encrypted'; scheme?: string; note: string };
+  unsubscribe: WaysOut | null;
+  links: LinkCheck[];
+  integrity: 'ok' | 'corrupt' | 'missing' | 'notFetched';
+  preview: string;
+}
+
+export type MarkedRead = { changed: false; alreadyRead?: true } | { changed: true; server: boolean };
+
+export interface RemotePicture {
+  index: number;
+  dataUri: string;
+  bytes: number;
+}
+
+/** Sizes are bytes of raw messages. */
+export interface SpaceReport {
+  bytes: number;
+  emails: number;
+  mailboxes: {
+    id: number;
+    email: string;
+    bytes: number;
+    folders: { folder: string; count: number; bytes: number }[];
+  }[];
+  biggest: {
+    accountId: number;
+    folder: string;
+    subject: string;
+    fromAddr: string;
+    date: number | null;
+    bytes: number;
+    threadId: string;
+  }[];
+}
+
+export interface ReadingOperations {
+  /** One list: a court, "later" or "starred". Any other word, or none, is every court together. */
+  inbox(accountId: number, state?: string | null, view?: InboxView | null): InboxPage;
+  folders(accountId: number): HeldFolder[];
+  /** Oldest first. */
+  conversation(accountId: number, threadId: string): MessageSummary[];
+  recentlyDone(accountId: number): DoneConversation[];
+  searchMail(accountId: number, query?: string): SearchResult;
+  searchHelp(): { syntax: string; means: string }[];
+  /** Null when the message is not on this computer. */
+  openMessage(accountId: number, message: MessageRef): OpenedMessage | null;
+  markRead(accountId: number, message: MessageRef): MarkedRead;
+  /** A picture that came with the conversation. */
+  inlineImage(accountId: number, threadId: string, cid: string): { dataUri: string } | null;
+  /** Fetches a remote picture, named by its place in the message. */
+  loadImage(accountId: number, picture: MessageRef & { index: number }): RemotePicture;
+  sanitiseHtml(html?: string): { nodes: RichNode[]; images: { src: string; alt: string }[]; blocked: number };
+  space(): SpaceReport;
+}
+
+export const LISTS = ['yours', 'theirs', 'none', 'later', 'starred'] as const;
+
+export const readingOperations: ShapesOf<ReadingOperations> = {
+  inbox: [number, wordOf(LISTS, null), record({ folder: textOrNull, sort: (value) => textOrNull(value) ?? 'new' })],
+  folders: [number],
+  conversation: [number, text],
+  recentlyDone: [number],
+  searchMail: [number, text],
+  searchHelp: [],
+  openMessage: [number, messageRef],
+  markRead: [number, messageRef],
+  inlineImage: [number, text, textUpTo(300)],
+  loadImage: [number, record({ folder: text, uidvalidity: number, uid: number, index: number })],
+  sanitiseHtml: [text],
+  space: [],
+};
