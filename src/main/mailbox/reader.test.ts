@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { trustTestServers } from '../../../test/support/certificate.ts';
+import { FakeImap } from '../../../test/support/fake-imap.ts';
+import { damage, keep } from '../../../test/support/kept-mail.ts';
+import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+
+trustTestServers();
+
+const HTML = 'Content-Type: text/html; charset=utf-8';
+
+test('an opened message is whole, and nothing of it is markup', async (t) => {
+  const { mailbox } = testMailbox(t);
+  mailbox.connect = () => assert.fail('Reading asked the server.');
+  const key = await keep(mailbox, {
+    lines: [
+      'From: Bank <help@bank.test>',
+      'To: ann@example.org',
+      'List-Unsubscribe: <mailto:off@bank.test?subject=off>, <https://bank.test/off>',
+      'Content-Type: multipart/signed; boundary=s',
+      '',
+      '--s',
+      'Content-Type: multipart/alternative; boundary=a',
+      '',
+      '--a',
+      'Content-Type: text/plain',
+      '',
+      ' See http://bank.test/now ',
+      '--a',
+      HTML,
+      '',
+      '<script>steal()</script><form>Pay</form><a href="http://bank.test/now" onclick="x()">your <b>bank</b></a>',
+      '<img src="https://spy.test/1.gif"><img src="cid:logo">',
+      '--a--',
+      '--s',
+      'Content-Type: application/pkcs7-signature; name=smime.p7s',
+      '',
+      'x',
+      '--s',
+      'Content-Type: application/pdf',
+      '',
+      'x',
+      '--s--',
+    ],
+  });
+
+  const opened = await mailbox.open(1, key);
+
+  assert.ok(opened?.rich);
+  assert.equal(opened.text, 'See http://bank.test/now');
+  assert.ok(!JSON.stringify(opened).match(/steal|onclick|spy\.test/));
+  const { nodes: _, ...about } = opened.rich;
+  assert.deepEqual(about, { blocked: 2, blockedVisible: true, imageCount: 1, inline: ['logo'] });
+  assert.deepEqual(
+    opened.attachments.map(({ index, filename }) => [index, filename]),
+    [[1, 'attachment-2']],
+  );
+  assert.equal(opened.secured.kind, 'signed');
+  assert.deepEqual(opened.unsubscribe?.mail?.to, ['off@bank.test']);
+  assert.deepEqual(
+    opened.links.map(({ text, host }) => [text, host]),
+    [
+      ['http://bank.test/now', 'bank.test'],
+      ['your bank', 'bank.test'],
+    ],
+  );
+  assert.equal(mailbox.conversation(1, opened.threadId)[0]?.unread, true);
+});
+
+test('a link that only the HTML has is listed once, and a bare address in it too', async (t) => {
+  const { mailbox } = testMailbox(t);
+  const key = await keep(mailbox, {
+    lines: [HTML, '', '<a href="https://a.test/1">One</a> or https://a.test/2 <a href="https://a.test/1">Again</a>'],
+  });
+  const opened = await mailbox.open(1, key);
+  assert.deepEqual(
+    opened?.links.map(({ text }) => text),
+    ['https://a.test/2', 'One', 'Again'],
+  );
+});
+
+test('a message whose bytes are damaged, gone or never came says so and shows what is left', async (t) => {
+  const { mailbox } = testMailbox(t);
+  const key = await keep(mailbox, { lines: [HTML, '', '<p>Still here</p>'] });
+  const read = async () => {
+    const opened = await mailbox.open(1, key);
+    return [opened?.integrity, opened?.text, opened?.rich?.nodes.length, opened?.preview];
+  };
+  assert.deepEqual(await read(), ['ok', 'Still here', 1, 'Still here']);
+  damage(mailbox, key);
+  assert.deepEqual(await read(), ['corrupt', '', 1, 'Still here']);
+  mailbox.store.db.exec('DELETE FROM blobs');
+  assert.deepEqual(await read(), ['missing', '', 1, 'Still here']);
+  mailbox.store.db.exec('UPDATE messages SET blob_hash = NULL, html = NULL');
+  assert.deepEqual(await read(), ['notFetched', '', undefined, 'Still here']);
+  assert.equal(await mailbox.open(1, { ...key, uid: 0 }), null);
+});
+
+test('a message is read here at once, and on the server when it can be told', async (t) => {
+  const { mailbox, lines } = testMailbox(t);
+  const key = await keep(mailbox, { lines: ['Subject: a', '', 'b'], flags: ['\\Answered'] });
+  const old = await keep(mailbox, { lines: ['Subject: c', '', 'd'], flags: ['Seen'] });
+
+  const [first, second] = await Promise.all([mailbox.markRead(1, key), mailbox.markRead(1, key)]);
+  assert.deepEqual(first, { changed: true, server: false });
+  assert.deepEqual(second, { changed: false, alreadyRead: true });
+  assert.match(lines.join('\n'), /^could not mark read on the server: /);
+  assert.equal(mailbox.store.getMessage({ ...key, accountId: 1 })?.flags, '["\\\\Answered","\\\\Seen"]');
+  assert.deepEqual(await mailbox.markRead(1, old), { changed: false, alreadyRead: true });
+
+  await using imap = await FakeImap.start();
+  leadTo(mailbox, imap);
+  mailbox.sessionOnly.set(1, 'secret');
+  imap.deliver('INBOX', 'Subject: e\r\n\r\nf');
+  await mailbox.sync(1);
+  const row = mailbox.inbox(1).threads.find(({ subject }) => subject === 'e');
+  assert.ok(row);
+  assert.deepEqual(await mailbox.markRead(1, row), { changed: true, server: true });
+  assert.ok(imap.folder('INBOX').messages[0]?.flags.has('\\Seen'));
+});
