@@ -88,8 +88,7 @@ export async function setFlag(
 }
 
 export async function markAllSeen(connection: Connection, folder: string): Promise<boolean> {
-  const { exists } = await connection.openForChange(folder);
-  if (exists === 0) return false;
+  if ((await connection.openForChange(folder)) === 0) return false;
   return connection.demand(
     ['FLAG_FAILED', `Could not mark ${folder} read on your mail server.`],
     ['FLAG_REFUSED', 'Your mail server did not mark them read, so nothing changed there.'],

@@ -27,7 +27,6 @@ export interface OpenedFolder {
 interface CurrentFolder {
   name: string;
   writable: boolean;
-  exists: number;
   uidvalidity: number | null;
 }
 
@@ -106,27 +105,28 @@ export class Connection {
   async openFolder(folder: string): Promise<OpenedFolder> {
     const opened = await this.#open(folder, false, `Could not open the folder "${folder}".`);
     const uidvalidity = toSafeInt(opened.uidValidity, 'UIDVALIDITY');
-    this.current = { name: folder, writable: false, exists: opened.exists ?? 0, uidvalidity };
+    this.current = { name: folder, writable: false, uidvalidity };
     return { uidvalidity, uidnext: toSafeInt(opened.uidNext, 'UIDNEXT') };
   }
 
-  async openForChange(folder: string, uidvalidity?: number | null): Promise<CurrentFolder> {
-    if (this.current?.name !== folder || !this.current.writable) {
+  /** Answers how many messages the folder holds now. */
+  async openForChange(folder: string, uidvalidity?: number | null): Promise<number> {
+    if (this.current?.name !== folder || !this.current.writable || !this.#library.mailbox) {
       const opened = await this.#open(folder, true, `Could not open the folder "${folder}" to change it.`);
       this.current = {
         name: folder,
         writable: true,
-        exists: opened.exists ?? 0,
         uidvalidity: opened.uidValidity === undefined ? null : toSafeInt(opened.uidValidity, 'UIDVALIDITY'),
       };
     }
-    return this.#numberedAs(this.current, uidvalidity);
+    this.#expectNumbering(this.current, uidvalidity);
+    return this.#library.mailbox ? (this.#library.mailbox.exists ?? 0) : 0;
   }
 
   /** Opens the folder read-only unless it is open already. */
   async openToRead(folder: string, uidvalidity?: number | null): Promise<void> {
     if (this.current?.name !== folder) await this.openFolder(folder);
-    if (this.current) this.#numberedAs(this.current, uidvalidity);
+    if (this.current) this.#expectNumbering(this.current, uidvalidity);
   }
 
   /** One request. What the library throws becomes the operation's own failure. */
@@ -174,8 +174,8 @@ export class Connection {
     throw refused('FOLDER_OPEN_FAILED', sentence);
   }
 
-  #numberedAs(current: CurrentFolder, uidvalidity: number | null | undefined): CurrentFolder {
-    if (uidvalidity === undefined || uidvalidity === null || uidvalidity === current.uidvalidity) return current;
+  #expectNumbering(current: CurrentFolder, uidvalidity: number | null | undefined): void {
+    if (uidvalidity === undefined || uidvalidity === null || uidvalidity === current.uidvalidity) return;
     throw refused(
       'STALE_FOLDER',
       `${current.name} has changed on your mail server since it was fetched. Get mail, then try again.`,

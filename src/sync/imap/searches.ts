@@ -49,8 +49,7 @@ export async function searchServer(
 }
 
 export async function allUids(connection: Connection, folder: string): Promise<number[]> {
-  const { exists } = await connection.openForChange(folder);
-  if (exists === 0) return [];
+  if ((await connection.openForChange(folder)) === 0) return [];
   const found = await connection.demand(
     ['SEARCH_FAILED', `Could not list what is in ${folder}.`],
     ['SEARCH_REFUSED', `Your mail server would not list what is in ${folder}.`],
