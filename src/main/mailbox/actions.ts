@@ -1,79 +1,214 @@
+import { bareAddress, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
 import type { ImapSession } from '../../sync/imap.ts';
-import type { OneClickOptions, OneClickResult } from '../../sync/list-unsubscribe.ts';
+import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
+import { refused } from '../../sync/refusals.ts';
+import type { FlagsChanged, ListLeft } from '../ipc/operations/actions.ts';
+import { tellServer, withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
-import type { MessageRef } from './reader.ts';
+import { type MessageRef, storedMessage } from './reader.ts';
+import { integrityOf } from './stored-body.ts';
+import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './text.ts';
 
-/** How many messages, and whether the server took it. */
-export interface FlagsChanged {
-  changed: number;
-  server?: boolean;
-}
+export type { FlagsChanged, ListLeft };
 
-export type ListLeft = Omit<OneClickResult, 'why'> & {
-  why?: OneClickResult['why'] | 'missing' | 'not-one-click';
-  host?: string | null;
-};
+// What takes a message out of its folder happens on the server first, message by message, and here only for what the
+// server did. What changes a flag happens here first and stays when the server cannot be told.
+
+type Row<Column extends keyof MessageRow = never> = Pick<MessageRow, 'account_id' | keyof MessageRef | Column>;
+
+const keyOf = ({ account_id: accountId, folder, uidvalidity, uid }: Row) => ({
+  accountId,
+  folder,
+  uidvalidity,
+  uid,
+});
 
 /** Takes a message that the server no longer has at this place out of the local copy. */
-export function dropLocal(_mailbox: Mailbox, _accountId: number, _message: MessageRef): void {
-  throw new Error('not built yet');
+export function dropLocal({ store }: Mailbox, accountId: number, { folder, uidvalidity, uid }: MessageRef): void {
+  store.unindexMessage({ accountId, folder, uidvalidity, uid });
+  store
+    .sql('DELETE FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?')
+    .run(accountId, folder, uidvalidity, uid);
 }
 
-export async function binsOf(_client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
-  throw new Error('not built yet');
+/** Answers how many moved. They come back under their new numbers when the target is next fetched. */
+export async function moveMessages(
+  mailbox: Mailbox,
+  client: ImapSession,
+  messages: MessageRow[],
+  target: string,
+): Promise<number> {
+  const elsewhere = messages.filter(({ folder }) => folder !== target);
+  for (const message of elsewhere) {
+    const key = keyOf(message);
+    await client.moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity });
+    mailbox.store.atomic(() => {
+      // Else it would come back as new mail, and rules would move it again.
+      mailbox.store.noteMoved(key);
+      dropLocal(mailbox, key.accountId, key);
+    });
+  }
+  return elsewhere.length;
+}
+
+export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
+  const found = [await client.findTrash(), await client.findJunk()];
+  return new Set(found.filter((folder) => folder !== null));
 }
 
 export async function deleteThread(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
 ): Promise<{ moved: number; trash?: string }> {
-  throw new Error('not built yet');
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { moved: 0 };
+  return withImap(mailbox, accountId, async (client) => {
+    const trash = await client.findTrash();
+    if (!trash) {
+      throw refused(
+        'NO_TRASH',
+        'Your mail server has no Trash folder, so there is nowhere safe to move this. Marking it done keeps it out of your way without deleting anything.',
+      );
+    }
+    mailbox.setAccountPref(accountId, 'trashFolder', trash);
+    return { moved: await moveMessages(mailbox, client, messages, trash), trash };
+  });
 }
 
 export async function moveThread(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
-  _target: string,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  target: string,
 ): Promise<{ moved: number; folder?: string }> {
-  throw new Error('not built yet');
+  const folder = target.trim();
+  if (folder === '') throw refused('NO_FOLDER', 'Pick a folder to move it to.');
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { moved: 0 };
+  const moved = await withImap(mailbox, accountId, (client) => moveMessages(mailbox, client, messages, folder));
+  return { moved, folder };
 }
 
+/** There is no Trash behind this, so only what lies in the server's own bins goes. */
 export async function deleteForever(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
 ): Promise<{ deleted: number }> {
-  throw new Error('not built yet');
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { deleted: 0 };
+  return withImap(mailbox, accountId, async (client) => {
+    const bins = await binsOf(client);
+    const doomed = messages.filter(({ folder }) => bins.has(folder));
+    if (doomed.length === 0) {
+      throw refused(
+        'NOT_IN_TRASH',
+        'Only mail in Trash or Junk can be deleted for good. Delete moves it to Trash first.',
+      );
+    }
+    for (const [folder, inFolder] of Map.groupBy(doomed, (message) => message.folder)) {
+      // Under another numbering of the folder the same number is another message.
+      for (const [uidvalidity, group] of Map.groupBy(inFolder, (message) => message.uidvalidity)) {
+        await client.deleteForever(
+          folder,
+          group.map(({ uid }) => uid),
+          { uidvalidity },
+        );
+        mailbox.store.atomic(() => {
+          for (const message of group) dropLocal(mailbox, accountId, message);
+        });
+      }
+    }
+    return { deleted: doomed.length };
+  });
 }
 
-export async function markUnread(_mailbox: Mailbox, _accountId: number, _threadId: string): Promise<FlagsChanged> {
-  throw new Error('not built yet');
+export async function markUnread(mailbox: Mailbox, accountId: number, threadId: string): Promise<FlagsChanged> {
+  const { store } = mailbox;
+  const messages = store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { changed: 0 };
+  for (const message of messages) {
+    store.setFlags({ ...keyOf(message), flags: parseFlags(message.flags).filter((flag) => !isSeenFlag(flag)) });
+  }
+  const server = await flagOnServer(mailbox, accountId, messages, { flag: SEEN, on: false, deed: 'mark unread' });
+  return { changed: messages.length, server };
 }
 
-export async function markThreadRead(_mailbox: Mailbox, _accountId: number, _threadId: string): Promise<FlagsChanged> {
-  throw new Error('not built yet');
+export async function markThreadRead(mailbox: Mailbox, accountId: number, threadId: string): Promise<FlagsChanged> {
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { changed: 0 };
+  const changed = markSeenHere(mailbox, messages);
+  if (changed === 0) return { changed, server: true };
+  const server = await flagOnServer(mailbox, accountId, messages, { flag: SEEN, on: true, deed: 'mark read' });
+  return { changed, server };
+}
+
+/** Answers how many were unread. */
+export function markSeenHere({ store }: Mailbox, messages: Row<'flags'>[]): number {
+  const unread = messages.filter(({ flags }) => !isSeen(parseFlags(flags)));
+  for (const message of unread) store.setFlags({ ...keyOf(message), flags: [...parseFlags(message.flags), SEEN] });
+  return unread.length;
 }
 
 export async function setStarred(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _threadId: string,
-  _starred: boolean,
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  starred: boolean,
 ): Promise<{ changed: boolean; starred: boolean; server: boolean }> {
-  throw new Error('not built yet');
+  const changed = mailbox.store.setStarred({ accountId, threadId, starred });
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  const server = await flagOnServer(mailbox, accountId, messages, { flag: FLAGGED, on: starred, deed: 'star' });
+  return { changed, starred, server };
 }
 
-export function doneFromSender(_mailbox: Mailbox, _accountId: number, _address: string): { threadIds: string[] } {
-  throw new Error('not built yet');
+function flagOnServer(
+  mailbox: Mailbox,
+  accountId: number,
+  messages: MessageRow[],
+  { flag, on, deed }: { flag: string; on: boolean; deed: string },
+): Promise<boolean> {
+  return tellServer(mailbox, accountId, deed, async (client) => {
+    for (const { folder, uid, uidvalidity } of messages) await client.setFlag(folder, uid, flag, on, { uidvalidity });
+  });
 }
 
+/** Marks everything Done that is still open from one sender. Nothing else is: taking Done off these undoes exactly it. */
+export function doneFromSender({ store }: Mailbox, accountId: number, address: string): { threadIds: string[] } {
+  const sender = address.trim().toLowerCase();
+  if (!sender.includes('@')) return { threadIds: [] };
+  const rows = store.sql(OPEN_FROM).all({ accountId, sender }) as { threadId: string; from_addr: string }[];
+  const threadIds = new Set(
+    rows.filter((row) => bareAddress(row.from_addr) === sender).map(({ threadId }) => threadId),
+  );
+  store.atomic(() => {
+    for (const threadId of threadIds) store.setDone({ accountId, threadId, done: true });
+  });
+  return { threadIds: [...threadIds] };
+}
+
+/** Old mail, fetched later into a conversation that is Done, carries no time of its own. */
+const OPEN_FROM = `
+  SELECT threadId, from_addr FROM (
+    SELECT ${THREAD_KEY} AS threadId, from_addr, fetched_at FROM messages
+    WHERE account_id = @accountId AND done_at IS NULL AND instr(lower(from_addr), @sender) > 0
+  ) AS unsettled
+  WHERE fetched_at IS NOT 0 OR NOT EXISTS (
+    SELECT 1 FROM messages
+    WHERE account_id = @accountId AND ${THREAD_KEY} = unsettled.threadId AND done_at IS NOT NULL
+  )`;
+
+/** Only ever asks the address that the stored message itself names. */
 export async function leaveList(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _message: MessageRef,
-  _options: OneClickOptions = {},
+  mailbox: Mailbox,
+  accountId: number,
+  message: MessageRef,
+  options: OneClickOptions = {},
 ): Promise<ListLeft> {
-  throw new Error('not built yet');
+  const hash = storedMessage(mailbox, accountId, message)?.blob_hash;
+  if (!hash || integrityOf(mailbox.store, hash) !== 'ok') return { ok: false, status: 0, why: 'missing' };
+  const ways = unsubscribeOf(await mailbox.bodies.parsed(hash));
+  if (!ways?.https || !ways.oneClick) return { ok: false, status: 0, why: 'not-one-click' };
+  return { ...(await postOneClick(ways.https, options)), host: ways.host };
 }

@@ -1,4 +1,5 @@
 import { type ConnectDetails, ImapClient, ImapError, type ImapSession } from '../../sync/imap.ts';
+import { messageOf } from '../log.ts';
 import { configOf, type PlainConfig, requireAccount } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { accessToken, credentialOf, keysOf, type ProviderName } from './keys.ts';
@@ -56,6 +57,36 @@ export function openImap(mailbox: Mailbox, accountId: number): Promise<ImapSessi
   }
   const port = config.port || TLS_PORT;
   return mailbox.connect({ host: config.host ?? '', port, secure: secureFor(port, config.tls), user, pass });
+}
+
+/** One connection for one piece of work, closed whatever becomes of it. */
+export async function withImap<Answer>(
+  mailbox: Mailbox,
+  accountId: number,
+  work: (client: ImapSession) => Promise<Answer>,
+): Promise<Answer> {
+  const client = await mailbox.openImap(accountId);
+  try {
+    return await work(client);
+  } finally {
+    await client.close().catch(() => {});
+  }
+}
+
+/** For a change that stands here already and stays when the server cannot be told. Answers whether it was. */
+export async function tellServer(
+  mailbox: Mailbox,
+  accountId: number,
+  deed: string,
+  tell: (client: ImapSession) => Promise<unknown>,
+): Promise<boolean> {
+  try {
+    await withImap(mailbox, accountId, tell);
+    return true;
+  } catch (failure) {
+    mailbox.log(`could not ${deed} on the server: ${messageOf(failure)}`);
+    return false;
+  }
 }
 
 /** Where a mailbox signed in with a provider is read: what is saved, else the provider's own server. */

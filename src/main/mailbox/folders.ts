@@ -1,21 +1,18 @@
-import type { FolderRow } from '@veltrane/desktop-core';
+import type { MessageRow } from '@veltrane/desktop-core';
 import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
-import type { ServerFolder } from '../../sync/imap.ts';
-import type { FlagsChanged } from './actions.ts';
+import { refused } from '../../sync/refusals.ts';
+import type { ListedFolder } from '../ipc/operations/actions.ts';
+import type { HeldFolder } from '../ipc/operations/reading.ts';
+import { binsOf, dropLocal, type FlagsChanged, markSeenHere } from './actions.ts';
+import { tellServer, withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
 
-export type FolderKind = 'trash' | 'junk' | null;
+export type { HeldFolder, ListedFolder };
+export type FolderKind = HeldFolder['kind'];
 
-export interface HeldFolder extends FolderRow {
-  kind: FolderKind;
-}
+const LONGEST_PATH = 120;
 
-export interface ListedFolder extends ServerFolder {
-  /** Messages held here. */
-  held: number;
-  /** It is among the folders that are fetched. */
-  synced: boolean;
-}
+const isInbox = (folder: string): boolean => folder.toUpperCase() === 'INBOX';
 
 /** What the server calls Trash and Junk, once that is known; else the name tells. */
 export function folderKind(mailbox: Mailbox, accountId: number, folder: string): FolderKind {
@@ -27,12 +24,20 @@ export function folderKind(mailbox: Mailbox, accountId: number, folder: string):
   return JUNK_NAME.test(name) ? 'junk' : null;
 }
 
-export function folders(_mailbox: Mailbox, _accountId: number): HeldFolder[] {
-  throw new Error('not built yet');
+export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
+  const held = mailbox.store.folders({ accountId });
+  return held.map((folder) => ({ ...folder, kind: mailbox.folderKind(accountId, folder.name) }));
 }
 
-export async function serverFolders(_mailbox: Mailbox, _accountId: number): Promise<ListedFolder[]> {
-  throw new Error('not built yet');
+export async function serverFolders(mailbox: Mailbox, accountId: number): Promise<ListedFolder[]> {
+  const listed = await withImap(mailbox, accountId, (client) => client.listAllFolders());
+  const held = new Map(mailbox.store.folders({ accountId }).map(({ name, total }) => [name, total]));
+  const chosen = mailbox.syncedFolders(accountId);
+  return listed.map((folder) => ({
+    ...folder,
+    held: held.get(folder.name) ?? 0,
+    synced: chosen === null || chosen.includes(folder.name),
+  }));
 }
 
 export function syncedFolders(mailbox: Mailbox, accountId: number): string[] | null {
@@ -44,43 +49,140 @@ export function syncedFolders(mailbox: Mailbox, accountId: number): string[] | n
   }
 }
 
-export function setSyncedFolders(_mailbox: Mailbox, _accountId: number, _names: string[]): { folders: string[] } {
-  throw new Error('not built yet');
+/** The inbox is always among them. */
+export function setSyncedFolders(mailbox: Mailbox, accountId: number, names: string[]): { folders: string[] } {
+  const chosen = [...new Set(names)];
+  if (!chosen.some(isInbox)) chosen.unshift('INBOX');
+  mailbox.setAccountPref(accountId, 'syncedFolders', JSON.stringify(chosen));
+  return { folders: chosen };
 }
 
-export async function createFolder(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _folder: string,
-): Promise<{ created: string }> {
-  throw new Error('not built yet');
+export async function createFolder(mailbox: Mailbox, accountId: number, folder: string): Promise<{ created: string }> {
+  const path = folder.trim();
+  if (path === '') throw refused('NO_NAME', 'Give the folder a name.');
+  if (/[\x00-\x1f\x7f]/.test(path)) {
+    throw refused('BAD_NAME', 'That name contains characters a mail server will not accept.');
+  }
+  if (path.length > LONGEST_PATH) throw refused('BAD_NAME', 'That name is too long for a mail folder.');
+  await withImap(mailbox, accountId, (client) => client.createFolder(path));
+  return { created: path };
 }
 
 export async function renameFolder(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _from: string,
-  _to: string,
+  mailbox: Mailbox,
+  accountId: number,
+  from: string,
+  to: string,
 ): Promise<{ renamed: number; folder?: string }> {
-  throw new Error('not built yet');
+  const before = from.trim();
+  const after = to.trim();
+  if (before === '' || after === '') throw refused('NO_NAME', 'Give the folder a new name.');
+  if (before === after) return { renamed: 0 };
+  if (isInbox(before)) throw refused('NO_INBOX', 'The inbox cannot be renamed.');
+  const delimiter = await withImap(mailbox, accountId, async (client) => {
+    const listed = await client.listAllFolders();
+    await client.renameFolder(before, after);
+    return listed.find(({ name }) => name === before)?.delimiter ?? '/';
+  });
+  /** The server takes the folders inside along. */
+  const pathNow = (path: string): string =>
+    path === before || path.startsWith(before + delimiter) ? after + path.slice(before.length) : path;
+  return { renamed: mailbox.store.transaction(() => renameHere(mailbox, accountId, pathNow)), folder: after };
 }
 
-export async function deleteFolder(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _folder: string,
-): Promise<{ deleted: string }> {
-  throw new Error('not built yet');
+function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string) => string): number {
+  const { store } = mailbox;
+  let renamed = 0;
+  for (const path of store.sql(PATHS_HELD).pluck().all({ accountId }) as string[]) {
+    const now = pathNow(path);
+    if (now === path) continue;
+    // The server had nothing there, so what is left here of an earlier folder is stale.
+    for (const message of messagesIn(mailbox, accountId, now)) dropLocal(mailbox, accountId, message);
+    forgetFetched(mailbox, accountId, now);
+    renamed += store
+      .sql('UPDATE messages SET folder = ? WHERE account_id = ? AND folder = ?')
+      .run(now, accountId, path).changes;
+    store.sql('UPDATE synced_ranges SET folder = ? WHERE account_id = ? AND folder = ?').run(now, accountId, path);
+    store.sql('UPDATE folders SET name = ? WHERE account_id = ? AND name = ?').run(now, accountId, path);
+  }
+  for (const bin of ['trashFolder', 'junkFolder'] as const) {
+    const path = mailbox.accountPref(accountId, bin);
+    if (path) mailbox.setAccountPref(accountId, bin, pathNow(path));
+  }
+  const chosen = mailbox.syncedFolders(accountId);
+  if (chosen) mailbox.setSyncedFolders(accountId, chosen.map(pathNow));
+  return renamed;
 }
 
+/** Inner folders first: a folder may move into the place of one that was inside it. */
+const PATHS_HELD = `
+  SELECT folder FROM messages WHERE account_id = @accountId
+  UNION SELECT folder FROM synced_ranges WHERE account_id = @accountId
+  UNION SELECT name FROM folders WHERE account_id = @accountId
+  ORDER BY 1 DESC`;
+
+type HeldMessage = Pick<MessageRow, 'account_id' | 'folder' | 'uidvalidity' | 'uid' | 'flags'>;
+
+function messagesIn({ store }: Mailbox, accountId: number, folder: string): HeldMessage[] {
+  return store
+    .sql('SELECT account_id, folder, uidvalidity, uid, flags FROM messages WHERE account_id = ? AND folder = ?')
+    .all(accountId, folder) as HeldMessage[];
+}
+
+function heldIn({ store }: Mailbox, accountId: number, folder: string): number {
+  return store.folders({ accountId }).find(({ name }) => name === folder)?.total ?? 0;
+}
+
+function forgetFetched({ store }: Mailbox, accountId: number, folder: string): void {
+  store.sql('DELETE FROM synced_ranges WHERE account_id = ? AND folder = ?').run(accountId, folder);
+  store.sql('DELETE FROM folders WHERE account_id = ? AND name = ?').run(accountId, folder);
+}
+
+/** On the server a deleted folder takes its mail with it, past Trash: only an empty one goes. */
+export async function deleteFolder(mailbox: Mailbox, accountId: number, folder: string): Promise<{ deleted: string }> {
+  const path = folder.trim();
+  if (path === '') throw refused('NO_NAME', 'Which folder?');
+  if (isInbox(path)) throw refused('NO_INBOX', 'The inbox cannot be deleted.');
+  await withImap(mailbox, accountId, async (client) => {
+    const { messages } = await client.folderStatus(path);
+    const count = Math.max(messages, heldIn(mailbox, accountId, path));
+    if (count > 0) {
+      throw refused(
+        'NOT_EMPTY',
+        `${path} still holds ${count} message${count === 1 ? '' : 's'}. Deleting a folder destroys its mail on the server permanently — there is no Trash to recover it from. Move or delete the messages first.`,
+      );
+    }
+    await client.deleteFolder(path);
+  });
+  forgetFetched(mailbox, accountId, path);
+  return { deleted: path };
+}
+
+/** Everything the server holds in it goes for good, also what was never fetched. */
 export async function emptyFolder(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _folder: string,
+  mailbox: Mailbox,
+  accountId: number,
+  folder: string,
 ): Promise<{ deleted: number; folder: string }> {
-  throw new Error('not built yet');
+  const path = folder.trim();
+  const uids = await withImap(mailbox, accountId, async (client) => {
+    if (!(await binsOf(client)).has(path)) throw refused('NOT_A_BIN', 'Only Trash and Junk can be emptied.');
+    const all = await client.allUids(path);
+    await client.deleteForever(path, all);
+    return new Set(all);
+  });
+  mailbox.store.atomic(() => {
+    for (const message of messagesIn(mailbox, accountId, path)) {
+      if (uids.has(message.uid)) dropLocal(mailbox, accountId, message);
+    }
+  });
+  return { deleted: uids.size, folder: path };
 }
 
-export async function markFolderRead(_mailbox: Mailbox, _accountId: number, _folder: string): Promise<FlagsChanged> {
-  throw new Error('not built yet');
+export async function markFolderRead(mailbox: Mailbox, accountId: number, folder: string): Promise<FlagsChanged> {
+  const path = folder.trim();
+  if (path === '') throw refused('NO_FOLDER', 'Which folder?');
+  const changed = mailbox.store.atomic(() => markSeenHere(mailbox, messagesIn(mailbox, accountId, path)));
+  const server = await tellServer(mailbox, accountId, `mark ${path} read`, (client) => client.markAllSeen(path));
+  return { changed, server };
 }

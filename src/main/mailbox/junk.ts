@@ -1,24 +1,75 @@
+import { addressOf, type MessageRow } from '@veltrane/desktop-core';
+import { refused } from '../../sync/refusals.ts';
+import type { Junked, NotJunked } from '../ipc/operations/actions.ts';
+import { moveMessages } from './actions.ts';
+import { withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
 
-export interface Junked {
-  moved: number;
-  junk?: string;
-  sender?: string | null;
-  /** A rule for this sender was added. */
-  remembered?: boolean;
+export type { Junked, NotJunked };
+
+/**
+ * Moves what others wrote in a conversation to Junk. The sender is remembered as an ordinary rule, which the person can
+ * read, switch off or remove, and nowhere else.
+ */
+export async function junkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<Junked> {
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { moved: 0 };
+  const { moved, junk } = await withImap(mailbox, accountId, async (client) => {
+    const found = await client.findJunk();
+    if (!found) {
+      throw refused(
+        'NO_JUNK',
+        'Your mail server has no Junk folder, so there is nowhere to put this. Marking it Done keeps it out of your way.',
+      );
+    }
+    mailbox.setAccountPref(accountId, 'junkFolder', found);
+    return { moved: await moveMessages(mailbox, client, messages.filter(isOthers), found), junk: found };
+  });
+  const sender = junkSenderOf(messages);
+  return { moved, junk, sender, remembered: sender !== null && remember(mailbox, accountId, sender, junk) };
 }
 
-export interface NotJunked {
-  moved: number;
-  sender?: string | null;
-  /** The rule for this sender was removed. */
-  forgotten?: boolean;
+export async function notJunkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<NotJunked> {
+  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  if (messages.length === 0) return { moved: 0 };
+  const moved = await withImap(mailbox, accountId, (client) =>
+    moveMessages(mailbox, client, messages.filter(isOthers), 'INBOX'),
+  );
+  const sender = junkSenderOf(messages);
+  return { moved, sender, forgotten: sender !== null && forget(mailbox, accountId, sender) };
 }
 
-export async function junkThread(_mailbox: Mailbox, _accountId: number, _threadId: string): Promise<Junked> {
-  throw new Error('not built yet');
+const isOthers = (message: MessageRow): boolean => !message.outbound;
+
+/** Who wrote last, of the others. */
+const junkSenderOf = (messages: MessageRow[]): string | null => addressOf(messages.findLast(isOthers)?.from_addr);
+
+const junkRuleId = (accountId: number, sender: string): string => `junk:${accountId}:${sender}`;
+
+/** False also when there is no room for another rule. */
+function remember(mailbox: Mailbox, accountId: number, sender: string, junk: string): boolean {
+  const id = junkRuleId(accountId, sender);
+  const rules = mailbox.rules();
+  // The person may have switched it off.
+  if (rules.some((rule) => rule.id === id)) return false;
+  const rule = {
+    id,
+    name: `Junk: ${sender}`,
+    enabled: true,
+    stop: true,
+    accountId,
+    match: 'all',
+    when: [{ field: 'from', op: 'address', value: sender }],
+    then: [{ action: 'move', folder: junk }],
+  };
+  return mailbox.setRules([...rules, rule]).count > rules.length;
 }
 
-export async function notJunkThread(_mailbox: Mailbox, _accountId: number, _threadId: string): Promise<NotJunked> {
-  throw new Error('not built yet');
+function forget(mailbox: Mailbox, accountId: number, sender: string): boolean {
+  const id = junkRuleId(accountId, sender);
+  const rules = mailbox.rules();
+  const others = rules.filter((rule) => rule.id !== id);
+  if (others.length === rules.length) return false;
+  mailbox.setRules(others);
+  return true;
 }

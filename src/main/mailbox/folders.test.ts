@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { trustTestServers } from '../../../test/support/certificate.ts';
+import { FakeImap } from '../../../test/support/fake-imap.ts';
+import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+
+trustTestServers();
+
+async function setUp(t: TestContext) {
+  const opened = testMailbox(t);
+  const { mailbox } = opened;
+  const imap = await FakeImap.start();
+  t.after(() => imap[Symbol.asyncDispose]());
+  leadTo(mailbox, imap);
+  mailbox.sessionOnly.set(1, 'secret');
+  const deliver = (folder: string, subject: string) => imap.deliver(folder, `Subject: ${subject}\r\n\r\nwords`);
+  const fetch = () => mailbox.sync(1, { deep: true });
+  const held = () =>
+    mailbox.store.db.prepare("SELECT folder || ' ' || subject FROM messages ORDER BY folder, subject").pluck().all();
+  return { ...opened, imap, deliver, fetch, held };
+}
+
+test('a renamed folder keeps its mail, the folders inside it and its place among the chosen', async (t) => {
+  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  for (const folder of ['Work', 'Work/Old', 'Work.old', 'Bin', 'Jobs']) {
+    imap.addFolder(folder);
+    deliver(folder, `in ${folder}`);
+  }
+  mailbox.setSyncedFolders(1, ['Work', 'Work/Old', 'Work.old', 'Jobs']);
+  await fetch();
+  mailbox.setAccountPref(1, 'trashFolder', 'Work/Old');
+  // Another program has deleted this folder: what is held of it stands in the way.
+  imap.folders.splice(imap.folders.indexOf(imap.folder('Jobs')), 1);
+
+  assert.deepEqual(await mailbox.renameFolder(1, 'Work', ' Jobs '), { renamed: 2, folder: 'Jobs' });
+  // This server leaves the inner folder to its client.
+  imap.folder('Work/Old').path = 'Jobs/Old';
+  assert.deepEqual(held(), ['Jobs in Work', 'Jobs/Old in Work/Old', 'Work.old in Work.old']);
+  assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Jobs', 'Jobs/Old', 'Work.old']);
+  assert.equal(mailbox.accountPref(1, 'trashFolder'), 'Jobs/Old');
+  deliver('Jobs', 'new');
+  assert.equal((await fetch()).fetched, 1);
+
+  imap.when(/^RENAME/, { refuse: 'No' });
+  await assert.rejects(mailbox.renameFolder(1, 'Jobs', 'Work'), { code: 'RENAME_FAILED' });
+  assert.equal(held()[0], 'Jobs in Work');
+});
+
+test('a folder is deleted only when both the server and this computer know it empty', async (t) => {
+  const { mailbox, imap, deliver, fetch } = await setUp(t);
+  const { messages } = imap.addFolder('Old');
+  const holds = (count: string) => ({ code: 'NOT_EMPTY', message: new RegExp(`^Old still holds ${count}\\. `) });
+  deliver('Old', 'one');
+  await fetch();
+  deliver('Old', 'two');
+  await assert.rejects(mailbox.deleteFolder(1, 'Old'), holds('2 messages'));
+  messages.length = 0;
+  await assert.rejects(mailbox.deleteFolder(1, 'Old'), holds('1 message'));
+  mailbox.store.db.exec('DELETE FROM messages');
+  imap.when(/^STATUS/, { refuse: 'Busy' }, 1);
+  await assert.rejects(mailbox.deleteFolder(1, 'Old'), { code: 'STATUS_FAILED' });
+  assert.ok(!imap.commands.some((command) => command.startsWith('DELETE')));
+  assert.deepEqual(await mailbox.deleteFolder(1, ' Old '), { deleted: 'Old' });
+  assert.deepEqual(
+    (await mailbox.serverFolders(1)).map(({ name }) => name),
+    ['INBOX'],
+  );
+});
+
+test('only the folder that the server itself calls Trash is emptied, of unfetched mail too', async (t) => {
+  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  imap.addFolder('Trash');
+  imap.addFolder('Gone', { specialUse: '\\Trash' });
+  for (const folder of ['Trash', 'Gone']) deliver(folder, 'old');
+  await fetch();
+  deliver('Gone', 'new');
+  await assert.rejects(mailbox.emptyFolder(1, 'Trash'), { code: 'NOT_A_BIN' });
+  imap.when(/^UID STORE/, { refuse: 'No' }, 1);
+  await assert.rejects(mailbox.emptyFolder(1, 'Gone'), { code: 'DELETE_REFUSED' });
+  assert.deepEqual(held(), ['Gone old', 'Trash old']);
+  assert.deepEqual(await mailbox.emptyFolder(1, 'Gone'), { deleted: 2, folder: 'Gone' });
+  assert.deepEqual([imap.folder('Gone').messages, held()], [[], ['Trash old']]);
+  assert.deepEqual(await mailbox.emptyFolder(1, 'Gone'), { deleted: 0, folder: 'Gone' });
+});
+
+test('a whole folder is marked read by one request, and here also without a server', async (t) => {
+  const { mailbox, imap, deliver, fetch } = await setUp(t);
+  for (const subject of ['a', 'b']) deliver('INBOX', subject);
+  await fetch();
+  imap.when(/STORE/, { refuse: 'No' }, 1);
+  assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 2, server: false });
+  assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 0, server: true });
+  assert.ok(imap.folder('INBOX').messages.every(({ flags }) => flags.has('\\Seen')));
+  assert.deepEqual(mailbox.folders(1), [{ name: 'INBOX', total: 2, unread: 0, kind: null }]);
+});
+
+test('what cannot be a folder, or must stay one, is refused before the server is asked', async (t) => {
+  const { mailbox, imap } = await setUp(t);
+  const refusals: [string, Promise<unknown>][] = [
+    ['NO_NAME', mailbox.createFolder(1, ' ')],
+    ['BAD_NAME', mailbox.createFolder(1, 'a\tb')],
+    ['BAD_NAME', mailbox.createFolder(1, 'x'.repeat(121))],
+    ['NO_NAME', mailbox.renameFolder(1, 'Work', ' ')],
+    ['NO_INBOX', mailbox.renameFolder(1, 'Inbox', 'Work')],
+    ['NO_NAME', mailbox.deleteFolder(1, '')],
+    ['NO_INBOX', mailbox.deleteFolder(1, 'inbox')],
+    ['NO_FOLDER', mailbox.markFolderRead(1, '')],
+  ];
+  for (const [code, refusal] of refusals) await assert.rejects(refusal, { code });
+  assert.deepEqual(await mailbox.renameFolder(1, 'Work', ' Work '), { renamed: 0 });
+  assert.deepEqual(imap.commands, []);
+  assert.deepEqual(await mailbox.createFolder(1, ' Work '), { created: 'Work' });
+  assert.equal(imap.folder('Work').messages.length, 0);
+});
+
+test('imported mail reaches the server byte for byte, and one refusal stops none of the rest', async (t) => {
+  const { mailbox, imap } = await setUp(t);
+  const folder = mkdtempSync(join(tmpdir(), 'veltrane-import-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'saved');
+  const messages = ['Subject: 1\r\n\r\ncaf\xe9\r\n', 'Subject: 2\r\n\r\nno\r\n', 'Subject: 3\r\n\r\n\x93\xfc\x96{\r\n'];
+  const separator = 'From bob@example.net Thu Jan  1 00:00:00 1970\n';
+  writeFileSync(file, messages.map((raw) => `${separator}${raw.replaceAll('\r', '')}\n`).join(''), 'latin1');
+  imap.when(/^APPEND .*Subject: 2/s, { refuse: 'Too old' });
+
+  const progress: unknown[] = [];
+  const onProgress = (step: unknown) => progress.push(step);
+  assert.deepEqual(await mailbox.importFile(1, 'INBOX', file, { onProgress }), {
+    imported: 2,
+    failed: 1,
+    total: 3,
+    folder: 'INBOX',
+    reason: 'Your mail server would not accept a message into INBOX.',
+  });
+  const arrived = imap.folder('INBOX').messages;
+  assert.deepEqual(
+    arrived.map(({ raw }) => raw.toString('latin1')),
+    [messages[0], messages[2]],
+  );
+  assert.ok(arrived.every(({ flags }) => flags.has('\\Seen')));
+  assert.deepEqual(progress.at(-1), { done: 3, total: 3 });
+});
