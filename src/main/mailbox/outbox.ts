@@ -1,53 +1,124 @@
+import type { OutboxInvite } from '@veltrane/desktop-core';
+import { OutboxRunner } from '../../send/outbox.ts';
+import { guessSmtp, SmtpClient, SmtpError } from '../../send/smtp.ts';
+import { refused } from '../../sync/refusals.ts';
+import type { FlushSummary, Retried } from '../ipc/operations/sending.ts';
+import { messageOf } from '../log.ts';
+import { configOf, requireAccount } from './config.ts';
 import type { Mailbox, SmtpSession } from './index.ts';
+import { accessToken, credentialOf, keysOf } from './keys.ts';
+import { G_SERVERS, MS_SERVERS, MS_WORK_SERVERS } from './providers.ts';
 
-export interface FlushSummary {
-  sent: number;
-  failed: number;
-  /** Still queued afterwards. */
-  remaining: number;
-  /** What became of sends that were interrupted. */
-  recovered: { checked: number; confirmed: number; requeued: number; unknown: number };
+export type { FlushSummary, Retried };
+
+export async function openSmtp(mailbox: Mailbox, accountId: number): Promise<SmtpSession> {
+  if (mailbox.connectSmtp) return mailbox.connectSmtp(accountId);
+  const { email } = requireAccount(mailbox, accountId);
+  const config = configOf(mailbox, accountId);
+  const { auth, smtpHost, smtpPort } = config;
+  const user = config.user || email;
+  if (auth) {
+    const own = auth === 'google' ? G_SERVERS : config.msTenant ? MS_WORK_SERVERS : MS_SERVERS;
+    const key = await accessToken(mailbox, accountId, auth).catch((failure) => {
+      throw asSmtpError(failure);
+    });
+    return new SmtpClient({
+      host: smtpHost || own.smtpHost,
+      port: smtpPort || own.smtpPort,
+      user,
+      accessToken: key,
+      onRefused: () => keysOf(mailbox, auth).drop(accountId, key),
+    });
+  }
+  const pass = credentialOf(mailbox, accountId, 'password');
+  if (pass === null) {
+    // No SMTP failure, so the message waits until there is a password.
+    throw refused('NO_PASSWORD', 'We do not have a saved password for this mailbox. Please add it again.');
+  }
+  const server = smtpHost ? { host: smtpHost, port: smtpPort } : guessSmtp(config.host ?? '');
+  return new SmtpClient({ ...server, user, pass });
 }
 
-export type Retried = { queued: true; sent: number } | { queued: false; reason: string };
-
-export async function openSmtp(_mailbox: Mailbox, _accountId: number): Promise<SmtpSession> {
-  throw new Error('not built yet');
+/** The code of an SMTP failure decides whether the message is given up: a sign-in that has ended does not come back. */
+function asSmtpError(failure: unknown): SmtpError {
+  const { code }: { code?: unknown } = Object(failure);
+  return new SmtpError({ code: typeof code === 'string' ? code : 'ERROR', message: messageOf(failure) });
 }
 
-export async function flushOutbox(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _options: { now?: number },
-): Promise<FlushSummary> {
-  throw new Error('not built yet');
+/**
+ * Sends what is due, one flush a mailbox at a time: a second one would take the message that the first is just handing
+ * over for an interrupted one, and send it again.
+ */
+export function flushOutbox(mailbox: Mailbox, accountId: number, options: { now?: number }): Promise<FlushSummary> {
+  return mailbox.flushes.run(accountId, async () => {
+    const runner = new OutboxRunner({
+      store: mailbox.store,
+      openSmtp: (id) => mailbox.openSmtp(id),
+      openImap: (id) => mailbox.openImap(id),
+      log: mailbox.log,
+      onGaveUp: (invite) => mailbox.onAbandoned?.(invite),
+    });
+    const recovered = await runner.recover(accountId);
+    return { ...(await runner.run(accountId, options)), recovered };
+  });
 }
 
 export function cancelSend(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _id: number,
+  mailbox: Mailbox,
+  accountId: number,
+  id: number,
 ): { cancelled: boolean; reason: string | null } {
-  throw new Error('not built yet');
+  const cancelled = takeOut(mailbox, id, () => mailbox.store.cancelSend({ accountId, id }));
+  return { cancelled, reason: cancelled ? null : 'That message has already gone to your mail server.' };
 }
 
-export async function retrySend(_mailbox: Mailbox, _accountId: number, _id: number): Promise<Retried> {
-  throw new Error('not built yet');
+/** Takes an entry out. An invitation in it never leaves, so its guests no longer count as told. */
+function takeOut(mailbox: Mailbox, id: number, remove: () => boolean): boolean {
+  const invite = mailbox.store.inviteFor(id);
+  const removed = remove();
+  if (removed) tellCalendar(mailbox, 'put back what an invitation had claimed', invite, mailbox.onAbandoned);
+  return removed;
+}
+
+function tellCalendar(
+  mailbox: Mailbox,
+  deed: string,
+  invite: OutboxInvite | null,
+  hook: ((invite: OutboxInvite) => void) | null,
+): void {
+  try {
+    if (invite) hook?.(invite);
+  } catch (failure) {
+    mailbox.log(`could not ${deed}: ${messageOf(failure)}`);
+  }
+}
+
+export async function retrySend(mailbox: Mailbox, accountId: number, id: number): Promise<Retried> {
+  const invite = mailbox.store.inviteFor(id);
+  if (!mailbox.store.retrySend({ accountId, id })) {
+    return { queued: false, reason: 'That message is not one we gave up on, so there is nothing to try again.' };
+  }
+  tellCalendar(mailbox, 'restore what a retried invitation had claimed', invite, mailbox.onResent);
+  // It stays queued whatever becomes of this flush.
+  const flushed = await mailbox.flushOutbox(accountId).catch(() => null);
+  return { queued: true, sent: flushed && 'sent' in flushed ? flushed.sent : 0 };
 }
 
 export function discardSend(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _id: number,
+  { store }: Mailbox,
+  accountId: number,
+  id: number,
 ): { discarded: boolean; reason: string | null } {
-  throw new Error('not built yet');
+  const discarded = store.discardSend({ accountId, id });
+  return { discarded, reason: discarded ? null : 'That message is not one we gave up on.' };
 }
 
 export function resolveUnknown(
-  _mailbox: Mailbox,
-  _accountId: number,
-  _id: number,
-  _outcome: 'sent' | 'resend' | 'discard',
+  mailbox: Mailbox,
+  accountId: number,
+  id: number,
+  outcome: 'sent' | 'resend' | 'discard',
 ): { settled: boolean } {
-  throw new Error('not built yet');
+  const settle = () => mailbox.store.resolveUnknownSend({ accountId, id, outcome }).settled;
+  return { settled: outcome === 'discard' ? takeOut(mailbox, id, settle) : settle() };
 }

@@ -1,6 +1,20 @@
-import type { OutboxInvite, Queued } from '@veltrane/desktop-core';
-import type { CalendarPart } from '../../send/compose.ts';
+import {
+  bareAddress,
+  fromHeader,
+  looksLikeAddress,
+  type OutboxInvite,
+  prepareOutgoing,
+  splitAddresses,
+} from '@veltrane/desktop-core';
+import { build, type CalendarPart } from '../../send/compose.ts';
+import { refused } from '../../sync/refusals.ts';
+import * as attach from '../attach.ts';
+import type { SendQueued } from '../ipc/operations/identities.ts';
+import { requireAccount } from './config.ts';
+import { identityFor } from './identities.ts';
 import type { Mailbox } from './index.ts';
+
+export type { SendQueued };
 
 /** Recipients may carry display names; each text may hold several, separated by commas. */
 export interface SendRequest {
@@ -30,13 +44,56 @@ export interface SendRequest {
   invite?: OutboxInvite | null;
 }
 
-export interface SendQueued extends Queued {
-  messageId: string;
-  to: string[];
-  subject: string;
-  scheduled: boolean;
+/**
+ * The one way out for every message. Its bytes are built here, once: they are what is sent on every attempt and filed in
+ * Sent. Whatever is refused, nothing was queued.
+ */
+export async function send(mailbox: Mailbox, accountId: number, request: SendRequest): Promise<SendQueued> {
+  requireAccount(mailbox, accountId);
+  const { address, name } = identityFor(mailbox, accountId, request.aliasId ?? null);
+  const to = splitAddresses(request.to);
+  const cc = splitAddresses(request.cc);
+  const bcc = splitAddresses(request.bcc);
+  if (to.length === 0) throw refused('NO_RECIPIENT', 'Please say who this is going to.');
+  refuseBadAddresses([...to, ...cc, ...bcc]);
+
+  const { inReplyTo, references, headers, calendar, draft, threadId, invite } = request;
+  const { messageId, raw, subject } = await build({
+    ...prepareOutgoing(request.html ?? null, request.text),
+    from: fromHeader(address, name),
+    to,
+    cc,
+    subject: request.subject,
+    inReplyTo,
+    references,
+    headers,
+    calendar,
+    attachments: attach.resolve(request.attachmentIds ?? null),
+  });
+
+  const { sendAt } = request;
+  const undoMs = sendAt ? Math.max(0, sendAt - Date.now()) : request.undoMs;
+  const built = { accountId, messageId, raw, undoMs };
+  const queued = draft
+    ? mailbox.store.promoteDraft({ ...built, id: draft.id, expectRev: draft.rev })
+    : mailbox.store.queueSend({
+        ...built,
+        to,
+        envelopeTo: [...to, ...cc, ...bcc].map(bareAddress),
+        subject,
+        threadId,
+        invite,
+      });
+  return { ...queued, messageId, to, subject, scheduled: Boolean(sendAt) };
 }
 
-export async function send(_mailbox: Mailbox, _accountId: number, _request: SendRequest): Promise<SendQueued> {
-  throw new Error('not built yet');
+function refuseBadAddresses(addresses: string[]): void {
+  const bad = addresses.filter((address) => !looksLikeAddress(address)).map((address) => `"${address}"`);
+  if (bad.length === 0) return;
+  throw refused(
+    'BAD_RECIPIENT',
+    bad.length === 1
+      ? `${bad[0]} is not an email address. Check it before sending.`
+      : `These are not email addresses: ${bad.join(', ')}.`,
+  );
 }

@@ -1,0 +1,19 @@
+import { sendComposed, takeBack } from '../drafts/handover.ts';
+import { built } from '../frame.ts';
+import type { HandlersOf } from './handlers.ts';
+import type { SendingOperations } from './operations/sending.ts';
+
+export const sendingHandlers: HandlersOf<SendingOperations> = {
+  send: (accountId, message, { id: page }) =>
+    sendComposed(built('drafts'), built('mailbox'), { accountId, page, message }),
+  cancelSend: (accountId, outboxId) => takeBack(built('drafts'), built('mailbox'), { accountId, outboxId }),
+  outbox: (accountId) => built('mailbox').outbox(accountId),
+  clearSendNote: (accountId, entryId) => built('mailbox').clearSendNote(accountId, entryId),
+  retrySend: (accountId, entryId) => built('mailbox').retrySend(accountId, entryId),
+  discardSend: (accountId, entryId) => built('mailbox').discardSend(accountId, entryId),
+  flushOutbox: (accountId) => built('mailbox').flushOutbox(accountId),
+  resolveUnknown(accountId, entryId, outcome) {
+    if (outcome !== 'sent' && outcome !== 'resend' && outcome !== 'discard') throw new Error('Unknown choice.');
+    return built('mailbox').resolveUnknown(accountId, entryId, outcome);
+  },
+};
