@@ -1,14 +1,22 @@
 import { type IpcMainInvokeEvent, ipcMain } from '../../shell/index.ts';
 import { pageUrl } from '../../shell/pages.ts';
 import { frame } from '../frame.ts';
+import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { draftHandlers } from './drafts.ts';
 import { type HandlersOf, safely } from './handlers.ts';
 import { mailboxHandlers } from './mailboxes.ts';
 import { BARE_ANSWERS, channelOf, type OperationName, type Operations, operations } from './operations/index.ts';
 import { shaped } from './operations/shapes.ts';
+import { sendingHandlers } from './sending.ts';
 
-const handlers: HandlersOf<Operations> = { ...appHandlers, ...draftHandlers, ...mailboxHandlers };
+const handlers: HandlersOf<Operations> = {
+  ...actionHandlers,
+  ...appHandlers,
+  ...draftHandlers,
+  ...mailboxHandlers,
+  ...sendingHandlers,
+};
 
 /** Every channel of the program. None is registered anywhere else. */
 export function registerIpc(): void {

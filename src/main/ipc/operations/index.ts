@@ -1,7 +1,9 @@
+import { type ActionOperations, actionOperations } from './actions.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
 import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
 import type { Subscriptions } from './pushes.ts';
+import { type SendingOperations, sendingOperations } from './sending.ts';
 
 // What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
 // folder, and pages take their types from it: nothing here may need Node.
@@ -9,9 +11,20 @@ import type { Subscriptions } from './pushes.ts';
 // A new operation is three lines: its signature and its shapes in the file of its family here, its handler in the file
 // of the same name one folder up.
 
-export interface Operations extends AppOperations, DraftOperations, MailboxOperations {}
+export interface Operations
+  extends ActionOperations,
+    AppOperations,
+    DraftOperations,
+    MailboxOperations,
+    SendingOperations {}
 
-export const operations = { ...appOperations, ...draftOperations, ...mailboxOperations };
+export const operations = {
+  ...actionOperations,
+  ...appOperations,
+  ...draftOperations,
+  ...mailboxOperations,
+  ...sendingOperations,
+};
 
 export type OperationName = keyof Operations;
 
