@@ -1,4 +1,4 @@
-import type { BrowserWindow } from '../shell/index.ts';
+import type { BrowserWindow, WebContents } from '../shell/index.ts';
 import { frame } from './frame.ts';
 import type { Pushes } from './ipc/operations/pushes.ts';
 
@@ -21,6 +21,15 @@ export function send<Channel extends keyof Pushes>(channel: Channel, payload: Pu
   if (!window || window.isDestroyed()) return;
   if (frame.heldPushes && WAIT_FOR_PAGE.has(channel)) frame.heldPushes.push({ channel, payload });
   else window.webContents.send(channel, payload);
+}
+
+/** Tells the page that asked, and only while it is there. */
+export function answerTo<Channel extends keyof Pushes>(
+  asker: WebContents,
+  channel: Channel,
+  payload: Pushes[Channel],
+): void {
+  if (!asker.isDestroyed()) asker.send(channel, payload);
 }
 
 /** Tells every mail window: a message window has a composer of its own. */

@@ -5,16 +5,20 @@ import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { draftHandlers } from './drafts.ts';
 import { type HandlersOf, safely } from './handlers.ts';
+import { identityHandlers } from './identities.ts';
 import { mailboxHandlers } from './mailboxes.ts';
 import { BARE_ANSWERS, channelOf, type OperationName, type Operations, operations } from './operations/index.ts';
 import { shaped } from './operations/shapes.ts';
+import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
 
 const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
   ...appHandlers,
   ...draftHandlers,
+  ...identityHandlers,
   ...mailboxHandlers,
+  ...readingHandlers,
   ...sendingHandlers,
 };
 

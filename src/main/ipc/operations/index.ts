@@ -1,8 +1,10 @@
 import { type ActionOperations, actionOperations } from './actions.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
+import { type IdentityOperations, identityOperations } from './identities.ts';
 import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
 import type { Subscriptions } from './pushes.ts';
+import { type ReadingOperations, readingOperations } from './reading.ts';
 import { type SendingOperations, sendingOperations } from './sending.ts';
 
 // What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
@@ -15,14 +17,18 @@ export interface Operations
   extends ActionOperations,
     AppOperations,
     DraftOperations,
+    IdentityOperations,
     MailboxOperations,
+    ReadingOperations,
     SendingOperations {}
 
 export const operations = {
   ...actionOperations,
   ...appOperations,
   ...draftOperations,
+  ...identityOperations,
   ...mailboxOperations,
+  ...readingOperations,
   ...sendingOperations,
 };
 
@@ -37,6 +43,14 @@ export type ReplyEnvelope<Data> =
 
 /** Operations whose channel does not follow from their name. */
 const OWN_CHANNELS: Partial<Record<string, string>> = {
+  searchMail: 'search',
+  loadImage: 'image',
+  addMicrosoftMailbox: 'ms-add',
+  signInAgainWithMicrosoft: 'ms-again',
+  stopMicrosoftSignIn: 'ms-cancel',
+  addGoogleMailbox: 'g-add',
+  signInAgainWithGoogle: 'g-again',
+  stopGoogleSignIn: 'g-cancel',
   beginDraft: 'draft-begin',
   saveDraft: 'draft-save',
   closeDraft: 'draft-close',
