@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { trustTestServers } from '../../../test/support/certificate.ts';
 import { FakeImap } from '../../../test/support/fake-imap.ts';
+import { FakeSmtp } from '../../../test/support/fake-smtp.ts';
 import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
 import type { AwayChoice } from './away.ts';
+import { saveConfig } from './config.ts';
 import { Mailbox } from './index.ts';
 import type { SendRequest } from './send.ts';
 
@@ -17,14 +19,16 @@ const forwarding = { enabled: true, to: 'me@elsewhere.example' };
 async function setUp(t: TestContext) {
   const opened = testMailbox(t);
   const { mailbox } = opened;
-  const imap = await FakeImap.start();
-  t.after(() => imap[Symbol.asyncDispose]());
+  const [smtp, imap] = await Promise.all([FakeSmtp.start(), FakeImap.start()]);
+  t.after(() => Promise.all([smtp[Symbol.asyncDispose](), imap[Symbol.asyncDispose]()]));
+  imap.addFolder('Sent', { specialUse: '\\Sent' });
   leadTo(mailbox, imap);
+  saveConfig(mailbox, 1, { smtpHost: 'localhost', smtpPort: smtp.port });
   mailbox.sessionOnly.set(1, 'secret');
   const sent: SendRequest[] = [];
-  mailbox.send = async (_account, request) => {
+  mailbox.send = (accountId, request) => {
     sent.push(request);
-    return { id: 1, outboxId: 1, sendAfter: 0, messageId: '', to: [], subject: '', scheduled: false };
+    return Mailbox.prototype.send.call(mailbox, accountId, request);
   };
   const deliver = (from: string, more: string[] = [], at = Date.now(), folder = 'INBOX') => {
     const date = new Date(at);
@@ -35,11 +39,11 @@ async function setUp(t: TestContext) {
     await mailbox.sync(1, { deep: true });
     return mailbox.autoSend(1, { now });
   };
-  return { ...opened, imap, sent, deliver, pass };
+  return { ...opened, imap, smtp, sent, deliver, pass };
 }
 
 test('away, each person is answered once, and no list, no program and nothing unreadable at all', async (t) => {
-  const { mailbox, imap, sent, deliver, pass } = await setUp(t);
+  const { mailbox, imap, smtp, sent, deliver, pass } = await setUp(t);
   deliver('early@example.net');
   await pass();
   mailbox.setAwaySettings(1, away);
@@ -55,6 +59,7 @@ test('away, each person is answered once, and no list, no program and nothing un
 
   // Two at once are one.
   await Promise.all([pass(), mailbox.autoSend(1)]);
+  await mailbox.flushOutbox(1, { now: Date.now() + 60_000 });
   const { replies, skipped } = await pass();
   assert.deepEqual([replies, skipped], [0, []]);
   assert.deepEqual(sent, [
@@ -68,6 +73,10 @@ test('away, each person is answered once, and no list, no program and nothing un
       headers: { 'Auto-Submitted': 'auto-replied', Precedence: 'bulk' },
     },
   ]);
+  assert.deepEqual(
+    smtp.messages.map(({ to, raw }) => [to, /^Auto-Submitted: auto-replied\r$/m.test(raw.toString())]),
+    [[['bob@example.net'], true]],
+  );
 });
 
 test('an hour brings twenty answers at most, and a stranger who writes again after days one more', async (t) => {
