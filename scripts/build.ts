@@ -11,7 +11,7 @@ const SOURCES = join(ROOT, 'src');
 const PAGES = join(SOURCES, 'renderer');
 
 /** What checks of the running program call and set on the mail page. */
-const PROMISED: string[] = [];
+const PROMISED: string[] = ['$', 'accountId', 'accounts', 'state', 'folder', 'localView', 'items', 'call', 'said'];
 
 async function buildPages(folder: string): Promise<void> {
   await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED });
@@ -21,9 +21,15 @@ async function buildPages(folder: string): Promise<void> {
     bundle: true,
     logLevel: 'warning',
   });
-  cpSync(join(PAGES, 'index.html'), join(folder, 'index.html'));
+  writeFileSync(join(folder, 'index.html'), wholePage('index.html'));
   cpSync(join(SOURCES, 'assets/app-256.png'), join(folder, 'mark.png'));
 }
+
+/** The page with its parts in their places: `<!-- part: rail -->` stands for parts/rail.html. */
+const wholePage = (file: string): string =>
+  readFileSync(join(PAGES, file), 'utf8').replace(/<!-- part: ([\w-]+) -->/g, (_place, part) =>
+    wholePage(`parts/${part}.html`),
+  );
 
 /** One file that requires nothing but 'electron': a sandboxed script can load no modules. */
 const buildBridge = (outfile: string) =>

@@ -1,8 +1,17 @@
-const buildLine = document.querySelector('#build-line');
+import '../addresses.ts';
+import './undo.ts';
+import './sync-status.ts';
+import './ask.ts';
+import './views.ts';
+import './refused-sign-in.ts';
+import './list/rows.ts';
+import './list/recovery.ts';
+import './composer/composer.ts';
+import './composer/state.ts';
+import './rail/mailboxes.ts';
+import './rail/mailbox-alert.ts';
+import './rail/get-mail.ts';
+import './reader/reader.ts';
+import { paintStaticIcons } from './static-icons.ts';
 
-async function showVersion(): Promise<void> {
-  const { version } = await vtr.about();
-  if (buildLine) buildLine.textContent = `Version ${version}`;
-}
-
-void showVersion();
+paintStaticIcons();

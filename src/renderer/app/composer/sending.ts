@@ -1,0 +1,2 @@
+/** One press of Send. */
+export async function sendDraft(): Promise<void> {}

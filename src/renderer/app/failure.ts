@@ -1,0 +1,34 @@
+import { VTR_BRIEF } from '../brief.ts';
+import { messageOf } from './call.ts';
+import { $ } from './elements.ts';
+
+// The failure alert above the list: it stays until something succeeds or the person hides it.
+
+let tryTheFailedThingAgain: (() => unknown) | null = null;
+
+/** `what` names the action that failed: "Could not fetch mail." Give `again` only where trying again is a real offer. */
+export function wentWrong(what: string, why: unknown = null, again: (() => unknown) | null = null): void {
+  const reason = why ? messageOf(why) : '';
+  const plain = reason ? (VTR_BRIEF.plain(reason) ?? VTR_BRIEF.brief(reason).line) : '';
+  $('sync-alert-text').textContent = what;
+  $('sync-alert-plain').textContent = plain;
+  $('sync-alert-why').textContent = reason;
+  $('sync-alert-why').hidden = !reason;
+  $('sync-alert-fold').hidden = !reason || reason === plain;
+  $('sync-alert-fold', HTMLDetailsElement).open = false;
+  tryTheFailedThingAgain = again;
+  $('sync-alert-retry').hidden = again === null;
+  $('sync-alert').hidden = false;
+}
+
+export function nothingWrong(): void {
+  $('sync-alert').hidden = true;
+  tryTheFailedThingAgain = null;
+}
+
+$('sync-alert-hide').addEventListener('click', nothingWrong);
+$('sync-alert-retry').addEventListener('click', () => {
+  const again = tryTheFailedThingAgain;
+  nothingWrong();
+  again?.();
+});

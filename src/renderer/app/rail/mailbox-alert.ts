@@ -1,0 +1,2 @@
+/** Says which mailboxes cannot be fetched and offers the fix. */
+export function paintMailboxAlert(): void {}

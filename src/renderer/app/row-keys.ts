@@ -1,0 +1,26 @@
+import { accountId, type Row, unified } from './state.ts';
+
+/** What an action needs to know of a conversation. */
+export type Conversation = Pick<Row, 'threadId' | 'accountId'>;
+
+type Identified = Pick<Row, 'accountId' | 'threadId' | 'folder' | 'uidvalidity' | 'uid'>;
+
+/** Names a conversation across refreshes of the list. */
+export function rowKeyOf(row: Identified | null | undefined): string | null {
+  if (!row) return null;
+  const mailbox = row.accountId === undefined ? '' : `${row.accountId}/`;
+  if (row.threadId) return `${mailbox}t:${row.threadId}`;
+  return `${mailbox}m:${row.folder}:${row.uidvalidity}:${row.uid}`;
+}
+
+/** The mailbox to act in. One conversation in two mailboxes has one thread id. */
+export const acctOf = (row: { accountId?: number } | null | undefined): number => row?.accountId ?? accountId ?? 0;
+
+export const pickKeyOf = (row: Conversation): string =>
+  row.accountId === undefined ? row.threadId : `${row.accountId}:${row.threadId}`;
+
+export function unpickKey(key: string): { account: number; threadId: string } {
+  const [, mailbox, threadId] = /^(\d+):(.*)$/s.exec(key) ?? [];
+  if (!unified() || mailbox === undefined || threadId === undefined) return { account: accountId ?? 0, threadId: key };
+  return { account: Number(mailbox), threadId };
+}

@@ -1,0 +1,61 @@
+import { call } from './call.ts';
+import { $ } from './elements.ts';
+import { refreshList } from './list/refresh.ts';
+import { said } from './notices.ts';
+import { accountId } from './state.ts';
+import { counted } from './words.ts';
+
+/** What is read of a fetch's outcome. */
+interface Fetched {
+  fetched?: number;
+  complete?: boolean;
+  older?: boolean;
+  window?: number;
+  refillLeft?: number;
+  refillGivenUp?: number;
+}
+
+/** Says how a fetch of the mailbox in hand went, and offers older mail when there is some. */
+export function paintSyncStatus(result: Fetched): void {
+  const { fetched = 0, complete, older, window, refillLeft, refillGivenUp } = result;
+  const upToDate = older ? `Up to date · newest ${window}` : 'Up to date';
+  const givenUp = Number(refillGivenUp) || 0;
+  const waiting = Math.max(0, (Number(refillLeft) || 0) - givenUp);
+  const parts = [complete === false ? `${fetched} fetched · more still to come` : `${upToDate} · ${fetched} new`];
+  if (waiting > 0) {
+    parts.push(`${counted(waiting, 'message is', 'messages are')} still waiting for their contents`);
+  }
+  if (givenUp > 0) parts.push(`${counted(givenUp, 'message')} could not be downloaded from the server`);
+  said(parts.join(' · '));
+  paintOlder(result);
+}
+
+/** The offer below the list to go further back. It belongs to one mailbox: null hides it. */
+export function paintOlder(result: Fetched | null): void {
+  $('older').hidden = result?.older !== true;
+  if (result?.older) $('older-note').textContent = `This computer has the newest ${result.window}.`;
+}
+
+async function getOlderMail(): Promise<void> {
+  const asked = accountId;
+  if (asked === null) return;
+  const button = $('older-get', HTMLButtonElement);
+  button.disabled = true;
+  $('older-note').textContent = 'Fetching older mail…';
+  try {
+    const result = await call(vtr.fetchOlder(asked));
+    if (accountId !== asked) return;
+    if (result.skipped) {
+      $('older-note').textContent = result.reason;
+      return;
+    }
+    await refreshList();
+    if (accountId === asked) paintOlder(result);
+  } catch {
+    if (accountId === asked) $('older-note').textContent = 'Could not fetch older mail. Try again.';
+  } finally {
+    button.disabled = false;
+  }
+}
+
+$('older-get').addEventListener('click', getOlderMail);

@@ -1,0 +1,46 @@
+export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
+
+/** The one or two letters of an avatar. */
+export function initials(nameOrAddress: string | null | undefined): string {
+  const text = (nameOrAddress ?? '').trim();
+  const address = /<([^>]+)>/.exec(text)?.[1] ?? text;
+  const [first, second] = (address.split('@')[0] ?? '').split(/[.\-_+\s]+/).filter(Boolean);
+  if (!first) return '?';
+  const letters = second ? [...first].slice(0, 1).concat([...second].slice(0, 1)) : [...first].slice(0, 2);
+  return letters.join('').toUpperCase();
+}
+
+/** Turns a text into a hue, always the same one. */
+export function hueFor(text: string): number {
+  let hue = 0;
+  for (const character of text) hue = (hue * 31 + character.charCodeAt(0)) % 360;
+  return hue;
+}
+
+/** The name of "Name <address>", else the text without brackets. */
+export function displayName(value: string | null | undefined): string {
+  const text = (value ?? '').trim();
+  const name = /^"?([^"<]*)"?\s*<[^>]+>$/.exec(text)?.[1]?.trim();
+  return name || text.replace(/[<>]/g, '');
+}
+
+/** The address of "Name <address>", its letters as written. */
+export function justTheAddress(from: string | null | undefined): string {
+  const text = from ?? '';
+  return (/<([^>]*)>/.exec(text)?.[1] ?? text).trim();
+}
+
+/** A time as a person would say it: the hour today, the day this year. */
+export function shortTime(at: number | null | undefined): string {
+  if (!at) return '';
+  const moment = new Date(at);
+  const now = new Date();
+  if (moment.toDateString() === now.toDateString()) {
+    return moment.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
+  }
+  const year = moment.getFullYear() === now.getFullYear() ? undefined : '2-digit';
+  return moment.toLocaleDateString(undefined, { day: 'numeric', month: 'short', year });
+}
+
+export const fmtDate = (at: number | null | undefined): string =>
+  at ? new Date(at).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' }) : '';
