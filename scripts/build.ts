@@ -11,7 +11,18 @@ const SOURCES = join(ROOT, 'src');
 const PAGES = join(SOURCES, 'renderer');
 
 /** What checks of the running program call and set on the mail page. */
-const PROMISED: string[] = ['$', 'accountId', 'accounts', 'state', 'folder', 'localView', 'items', 'call', 'said'];
+const PROMISED = `
+  $ accountId accounts state folder localView items
+  VTR_ADDRESSES VTR_BRIEF VTR_ICONS
+  acctOf call googleKeepsMail nothingWrong paintOlder paintSyncStatus promptFor
+  said sayShort unified wentWrong
+  closeComposer composerAccount openComposer openThread paintAccounts paintRail refreshFolders
+  refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
+  closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN
+  VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState
+`
+  .trim()
+  .split(/\s+/);
 
 async function buildPages(folder: string): Promise<void> {
   await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED });

@@ -29,6 +29,7 @@ const TASKS = {
     node('node_modules/typescript/bin/tsc', '-p', '.');
     node('node_modules/typescript/bin/tsc', '-p', 'src/renderer');
     node('node_modules/typescript/bin/tsc', '-p', 'src/shell/chromium/inpage');
+    node('node_modules/typescript/bin/tsc', '-p', 'test/page');
     node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.');
   },
   test() {
@@ -46,6 +47,11 @@ const TASKS = {
       .filter((name) => name.endsWith('.ts'))
       .sort();
     for (const file of rest.length ? rest.map((name) => `${name}.ts`) : all) node(join('bench', file));
+  },
+  pictures() {
+    installEngine();
+    node('scripts/build.ts');
+    node('scripts/pictures.ts', ...rest);
   },
   icons() {
     node('scripts/icons.ts');

@@ -1,0 +1,101 @@
+import { call } from '../call.ts';
+import { forwardFrom, replyTo } from '../composer/composer.ts';
+import { composerEditor } from '../composer/editor.ts';
+import { wentWrong } from '../failure.ts';
+import { toggleReader } from '../layout/reading-pane.ts';
+import { refreshList } from '../list/refresh.ts';
+import { neighbours } from '../neighbours.ts';
+import { said } from '../notices.ts';
+import { printConversation } from '../printing.ts';
+import { refreshFolders } from '../rail/rail.ts';
+import { clearReader, currentSubject } from '../reader/reader.ts';
+import { acctOf, rowKeyOf } from '../row-keys.ts';
+import { openId, type Row } from '../state.ts';
+import { openMove } from '../triage/moving.ts';
+import { laterToday } from '../triage/times.ts';
+import { armDelete, markDone, snoozeThread, targetThread, toggleStar } from '../triage/triage.ts';
+import { openRef, switchView } from '../views.ts';
+import { coveringCard } from './cards.ts';
+import { openKeySheet } from './key-sheet.ts';
+import { stepMessage } from './list-steps.ts';
+import { findInMail } from './page-keys.ts';
+import { stepPane } from './panes.ts';
+
+type OpenConversation = NonNullable<ReturnType<typeof openRef>>;
+
+const redraw = (): Promise<unknown> => Promise.all([refreshList(), refreshFolders()]).catch(() => {});
+
+async function markThread(row: Row, read: boolean): Promise<void> {
+  const ask = read ? vtr.markThreadRead : vtr.markUnread;
+  try {
+    await call(ask(acctOf(row), row.threadId));
+    if (read) said('Marked as read.');
+    // Left open, it would be marked read again.
+    else if (rowKeyOf(row) === openId) clearReader();
+  } catch (failure) {
+    wentWrong(read ? 'Could not mark that as read.' : 'Could not mark that as unread.', failure);
+  }
+  await redraw();
+}
+
+/** What acts on the page, whatever is open. */
+const PAGE_COMMANDS: Record<string, () => unknown> = {
+  find: findInMail,
+  shortcuts: openKeySheet,
+  nextMessage: () => stepMessage(1),
+  previousMessage: () => stepMessage(-1),
+  'view:yours': () => switchView('yours'),
+  'view:theirs': () => switchView('theirs'),
+  'view:none': () => switchView('none'),
+  'view:starred': () => switchView('starred'),
+  'view:later': () => switchView('later'),
+  nextPane: () => stepPane(1),
+  previousPane: () => stepPane(-1),
+  'go:mail': () => neighbours.calendar?.showView('mail'),
+  'go:calendar': () => neighbours.calendar?.showView('calendar'),
+  'go:contacts': () => neighbours.calendar?.showView('contacts'),
+  readerPane: toggleReader,
+};
+
+/** What tidies the focused row, else the open conversation. */
+const TIDYING: Record<string, (row: Row) => unknown> = {
+  done: markDone,
+  later: (row) => snoozeThread(row, laterToday()),
+  delete: (row) => armDelete(row),
+  markRead: (row) => markThread(row, true),
+  markUnread: (row) => markThread(row, false),
+  star: toggleStar,
+  move: openMove,
+};
+
+/** What answers or shows the open conversation. */
+const ANSWERING: Record<string, (open: OpenConversation) => unknown> = {
+  reply: (open) => replyTo(open, open.threadId),
+  replyAll: (open) => replyTo(open, open.threadId, true),
+  forward: forwardFrom,
+  openWindow: (open) => vtr.openMessageWindow(acctOf(open), open.threadId, currentSubject()),
+  print: (open) => printConversation(acctOf(open), open.threadId, currentSubject()),
+};
+
+function actOn<Target>(target: Target | null, act: (target: Target) => unknown): unknown {
+  return target ? act(target) : said('Open a conversation first.');
+}
+
+/** Only the page knows what covers the screen, so a menu item's key is judged here. A click on the item always acts. */
+function runCommand(command: string): unknown {
+  const name = command.replace(/^key:/, '');
+  if (command !== name) {
+    const card = coveringCard();
+    if (card === 'composer' && name === 'markUnread') return composerEditor.run('underline');
+    if (card && !(card === 'composer' && name.startsWith('format:'))) return;
+  }
+  if (name.startsWith('format:')) return composerEditor.run(name.slice('format:'.length));
+  const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
+  if (page) return page();
+  if (tidy) return actOn(targetThread(), tidy);
+  if (answer) return actOn(openRef(), answer);
+}
+
+export function listenForMenuCommands(): void {
+  vtr.onMenuCommand(runCommand);
+}

@@ -1,0 +1,91 @@
+import { closeComposer } from '../composer/composer.ts';
+import { closeOutbox } from '../composer/outbox.ts';
+import { sendDraft } from '../composer/sending.ts';
+import { $ } from '../elements.ts';
+import { printConversation } from '../printing.ts';
+import { currentSubject } from '../reader/reader.ts';
+import { closeSettings } from '../settings.ts';
+import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
+import { closeMove, openMove } from '../triage/moving.ts';
+import { laterToday } from '../triage/times.ts';
+import { armDelete, markDone, snoozeThread, targetThread, toggleStar } from '../triage/triage.ts';
+import { closeTopCard, coveringCard } from './cards.ts';
+import { openKeySheet } from './key-sheet.ts';
+import { stepFocus } from './list-steps.ts';
+
+const writesHere = (element: Element | null): boolean =>
+  element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea, select'));
+
+export function findInMail(): void {
+  const box = $('q', HTMLInputElement);
+  box.focus();
+  box.select();
+}
+
+/** Cards that close on one press of Escape, each if it is open. */
+const CLOSED_BY_ESCAPE: readonly (readonly [id: string, close: () => unknown])[] = [
+  ['composer', closeComposer],
+  ['settings', closeSettings],
+  ['move-picker', closeMove],
+  ['outbox-view', closeOutbox],
+];
+
+/** Keys that mean the same wherever they are pressed. */
+function pageKey(event: KeyboardEvent): void {
+  const { key, altKey } = event;
+  const command = event.ctrlKey || event.metaKey;
+  if (key === 'Enter' && command && !$('composer').hidden) {
+    event.preventDefault();
+    void sendDraft();
+  } else if (key === 'Escape') {
+    for (const [id, close] of CLOSED_BY_ESCAPE) if (!$(id).hidden) close();
+    closeTopCard();
+  } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
+    // The row that holds the keyboard, whatever the key was sent to.
+    if (!writesHere(document.activeElement) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
+  }
+}
+
+/** What a single key does to a conversation. */
+const TRIAGE_KEYS: Record<string, (row: Row) => unknown> = {
+  Delete: (row) => armDelete(row),
+  Backspace: markDone,
+  e: markDone,
+  h: (row) => snoozeThread(row, laterToday()),
+  Insert: toggleStar,
+};
+
+/** Single keys act only where nobody is typing and nothing covers the mail. */
+function triageKey(event: KeyboardEvent): void {
+  const { key, ctrlKey, shiftKey } = event;
+  const at = document.activeElement;
+  if (event.defaultPrevented || event.altKey || event.metaKey || writesHere(at) || coveringCard()) return;
+  const everywhere = key === 'F3' && !ctrlKey && !shiftKey ? findInMail : key === '?' && !ctrlKey ? openKeySheet : null;
+  if (everywhere) {
+    event.preventDefault();
+    everywhere();
+    return;
+  }
+  if (at?.closest('[role="menu"]') || (at !== document.body && !at?.closest('#list, #reader'))) return;
+  const act = ctrlKey
+    ? shiftKey && key.toLowerCase() === 'v'
+      ? openMove
+      : null
+    : TRIAGE_KEYS[key.length === 1 ? key.toLowerCase() : key];
+  const row = act && targetThread();
+  if (!row) return;
+  event.preventDefault();
+  void act(row);
+}
+
+/** A one-message window has no menu to carry these. */
+function soloKey(event: KeyboardEvent): void {
+  if (!isSoloWindow() || !(event.ctrlKey || event.metaKey)) return;
+  const key = event.key.toLowerCase();
+  if (key !== 'p' && key !== 'w') return;
+  event.preventDefault();
+  if (key === 'w') window.close();
+  else if (soloThread !== null) void printConversation(accountId ?? 0, soloThread, currentSubject());
+}
+
+for (const handle of [pageKey, triageKey, soloKey]) document.addEventListener('keydown', handle);

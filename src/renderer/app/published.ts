@@ -1,0 +1,39 @@
+import { replyTo } from './composer/composer.ts';
+import { refreshOutbox } from './composer/outbox.ts';
+import { composerAlias, draft, draftRow } from './composer/state.ts';
+import { accountId } from './state.ts';
+import { offerUndo, undoable } from './undo.ts';
+import { openRef } from './views.ts';
+
+interface TakeBackOffer {
+  /** In the outbox. */
+  entryId: number;
+  accountId?: number;
+  saying: string;
+  /** Undoes whatever else the caller wrote down about the message. */
+  onTakenBack?: () => unknown;
+}
+
+/** For messages that the composer did not send. False: there is nothing to take back. */
+function offerTakeBack({ entryId, accountId: mailbox, saying, onTakenBack }: TakeBackOffer): boolean {
+  const entry = Number(entryId ?? Number.NaN);
+  if (!Number.isFinite(entry)) return false;
+  offerUndo(saying, { kind: 'send', accountId: mailbox ?? accountId ?? 0, entryId: entry, onTakenBack });
+  refreshOutbox().catch(() => {});
+  return true;
+}
+
+/** What other views ask of the mail view. */
+export const VtrMail = { refreshOutbox, offerTakeBack };
+
+// What checks of the running program ask.
+export const vtrOpenRef = openRef;
+export const vtrReplyTo = replyTo;
+export const vtrDraftRow = (): typeof draftRow => draftRow;
+export const vtrComposerAlias = (): typeof composerAlias => composerAlias;
+export const vtrComposerText = (): string | null => draft?.text ?? null;
+export const vtrUndoState = () => ({
+  lastDone: undoable?.kind === 'done' ? undoable.threads : null,
+  lastSent: undoable?.kind === 'send' ? undoable.entryId : null,
+  lastSnoozed: undoable?.kind === 'later' ? undoable.threadId : null,
+});

@@ -1,0 +1,63 @@
+import { messageOf } from './call.ts';
+import { openComposer } from './composer/composer.ts';
+import { noteTrouble } from './composer/drafts.ts';
+import { $ } from './elements.ts';
+import { clearPicked } from './list/picks.ts';
+import { refreshList } from './list/refresh.ts';
+import { neighbours } from './neighbours.ts';
+import { said } from './notices.ts';
+import { switchAccount } from './rail/mailboxes.ts';
+import { paintRail } from './rail/rail.ts';
+import { openSettings } from './settings.ts';
+import { accountId, setView, unified } from './state.ts';
+import { counted } from './words.ts';
+
+/** What the main process tells without being asked. Menu commands and right-click actions have files of their own. */
+export function listenForPushes(): void {
+  vtr.onPrinted((text) => {
+    if (text) said(text);
+  });
+  vtr.onMenuCompose((link) => {
+    // A link only ever fills the composer.
+    const { body, ...fields } = link ?? { body: '' };
+    openComposer(link ? { ...fields, text: body } : {});
+  });
+  vtr.onMenuSettings(openSettings);
+  vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));
+  vtr.onShowMeeting((meeting) => void showMeeting(meeting));
+  vtr.onMailArrived(() => {
+    refreshList().catch(() => {});
+    said('New mail arrived.');
+  });
+  vtr.onSyncProgress(({ done, total, fetched }) =>
+    said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
+  );
+  vtr.onDraftTrouble(({ message = 'the app could not write to its own store.' }) => {
+    // A composer can be open in any window; only the one on screen has something to lose.
+    if ($('composer').offsetHeight > 0) noteTrouble(`This message is not being saved: ${message}`);
+  });
+}
+
+/** A notification of new mail was clicked. */
+async function showCourt(mailbox: number): Promise<void> {
+  if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
+  setView({ state: 'yours', folder: null, localView: null });
+  clearPicked();
+  paintRail();
+  await refreshList().catch(() => {});
+}
+
+/** A reminder was clicked. The calendar comes first, or the meeting would open over the inbox. */
+async function showMeeting(meeting: { eventId: number; startsAt: number; endsAt?: number } | null): Promise<void> {
+  const { calendar } = neighbours;
+  const { eventId, startsAt, endsAt } = meeting ?? {};
+  if (!calendar || !Number.isFinite(Number(eventId ?? Number.NaN)) || !Number.isFinite(Number(startsAt))) return;
+  const [event, begins, ends] = [Number(eventId), Number(startsAt), Number(endsAt)];
+  try {
+    await calendar.showView('calendar');
+    await calendar.openEvent({ eventId: event, startsAt: begins, endsAt: Number.isFinite(ends) ? ends : begins });
+  } catch (failure) {
+    calendar.sayOnGrid('That meeting could not be opened. It may have been changed since the reminder.');
+    console.error(`[reminder] ${messageOf(failure)}`);
+  }
+}

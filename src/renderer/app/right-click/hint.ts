@@ -1,0 +1,43 @@
+import type { ContextHint } from '../../../main/ipc/operations/index.ts';
+import { inBin } from '../list/arrangement.ts';
+import { rowKeyOf } from '../row-keys.ts';
+import { items } from '../state.ts';
+
+/** The row under the pointer when the right button last went down. The list can be redrawn while the menu is open. */
+let pointedRow: { index: number; key: string | null } | null = null;
+
+export function takePointedRow(): typeof pointedRow {
+  const row = pointedRow;
+  pointedRow = null;
+  return row;
+}
+
+const folderKindOf = (kind: string | undefined): ContextHint['folderKind'] =>
+  kind === 'trash' || kind === 'junk' ? kind : null;
+
+function hintFor(target: Element): Partial<ContextHint> {
+  const outward = (selector: string): HTMLElement | null => target.closest<HTMLElement>(selector);
+  const link = outward('a[href]');
+  // The links of a message lead nowhere by themselves: where they go stands beside.
+  if (link) return { kind: 'link', url: link.dataset.url ?? link.getAttribute('href') };
+  const row = outward('.msg');
+  if (row) return { kind: 'message', index: Number(row.dataset.index ?? Number.NaN), inBin: inBin() };
+  const folder = outward('[data-folder]');
+  if (folder) {
+    return { kind: 'folder', folder: folder.dataset.folder, folderKind: folderKindOf(folder.dataset.kind) };
+  }
+  const event = outward('[data-event-id]');
+  if (event) return { kind: 'event', id: event.dataset.eventId };
+  const person = outward('.person');
+  return person ? { kind: 'person', id: person.dataset.id } : { kind: 'none' };
+}
+
+// The pointer goes down before the menu is asked for, so the main process knows in time what it is for.
+document.addEventListener('pointerdown', (event) => {
+  pointedRow = null;
+  if (event.button !== 2 || !(event.target instanceof Element)) return;
+  const hint = hintFor(event.target);
+  const row = hint.kind === 'message' ? items[hint.index ?? -1] : undefined;
+  if (row) pointedRow = { index: hint.index ?? -1, key: rowKeyOf(row) };
+  vtr.contextHint({ ...hint, rich: event.target.closest('#c-body') !== null });
+});

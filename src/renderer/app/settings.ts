@@ -1,0 +1,31 @@
+import { $ } from './elements.ts';
+
+export function openSettings(): void {
+  $('settings').hidden = false;
+  $('settings-close').focus();
+}
+
+export function closeSettings(): void {
+  $('settings').hidden = true;
+}
+
+function addAnotherMailbox(): void {
+  closeSettings();
+  $('mail').hidden = true;
+  $('setup').hidden = false;
+  $('setup-back').hidden = false;
+  $('in-pass', HTMLInputElement).value = '';
+  const address = $('in-email', HTMLInputElement);
+  address.value = '';
+  address.focus();
+}
+
+function backToMail(): void {
+  $('setup').hidden = true;
+  $('mail').hidden = false;
+}
+
+$('btn-settings').addEventListener('click', openSettings);
+$('settings-close').addEventListener('click', closeSettings);
+$('set-add').addEventListener('click', addAnotherMailbox);
+$('setup-back').addEventListener('click', backToMail);

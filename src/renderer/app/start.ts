@@ -1,0 +1,94 @@
+import { call, messageOf } from './call.ts';
+import { refreshDraftCount } from './composer/drafts.ts';
+import { refreshOutbox } from './composer/outbox.ts';
+import { $ } from './elements.ts';
+import { listenForMenuCommands } from './keys/commands.ts';
+import { restoreArrangement } from './layout/arrangement-controls.ts';
+import { restoreLayout } from './layout/restore.ts';
+import { refreshRecovery } from './list/recovery.ts';
+import { refreshList } from './list/refresh.ts';
+import { sayShort } from './notices.ts';
+import { readPref, savePref } from './preferences.ts';
+import { listenForPushes } from './pushes.ts';
+import { paintAccounts } from './rail/mailboxes.ts';
+import { refreshFolders } from './rail/rail.ts';
+import { showOneThread } from './reader/solo.ts';
+import { listenForContextActions } from './right-click/actions.ts';
+import {
+  accountId,
+  accounts,
+  isSoloWindow,
+  setAccountId,
+  setAccounts,
+  setAllMail,
+  setFromName,
+  setSignature,
+  soloParams,
+  soloThread,
+  unified,
+} from './state.ts';
+
+/** Runs once, when everything else on the page is in place. */
+export async function start(): Promise<void> {
+  try {
+    listenForPushes();
+    listenForMenuCommands();
+    listenForContextActions();
+    restoreLayout();
+    await showVersion();
+    setAccounts(await call(vtr.mailboxes()));
+    if (accounts.length > 0) await showMail();
+    else $((await readPref('seen_welcome')) ? 'setup' : 'welcome').hidden = false;
+  } catch (failure) {
+    // A page must never look as though it were still starting.
+    $('setup').hidden = false;
+    sayShort($('setup-error'), `The app could not start properly: ${messageOf(failure)}`);
+    $('setup-error').hidden = false;
+  }
+}
+
+async function showVersion(): Promise<void> {
+  const { version, shellVersion, platform } = await vtr.about();
+  const shell = shellVersion && `Electron ${shellVersion}`;
+  $('build-line').textContent = [`v${version}`, shell, platform].filter(Boolean).join(' · ');
+}
+
+async function showMail(): Promise<void> {
+  await takeFirstMailbox();
+  if (soloThread !== null) {
+    $('mail').hidden = false;
+    await showOneThread(soloThread);
+    return;
+  }
+  if (accounts.length >= 2) setAllMail((await readPref('all_mailboxes')) !== '');
+  if (unified()) $('account-line').textContent = 'All mailboxes';
+  $('mail').hidden = false;
+  paintAccounts();
+  // Before the first list is drawn, so that it never opens in one order and then jumps into another.
+  await restoreArrangement();
+  await refreshList();
+  await refreshFolders();
+  await refreshOutbox();
+  await refreshDraftCount();
+  await refreshRecovery();
+}
+
+async function takeFirstMailbox(): Promise<void> {
+  const named = isSoloWindow() ? accounts.find(({ id }) => id === Number(soloParams.get('account'))) : undefined;
+  const mailbox = named ?? accounts[0];
+  if (!mailbox) return;
+  setAccountId(mailbox.id);
+  $('account-line').textContent = mailbox.email;
+  const [signOff, sender] = await Promise.all([vtr.signature(mailbox.id), vtr.displayName(mailbox.id)]);
+  if (accountId !== mailbox.id) return;
+  setSignature(signOff.ok ? signOff.data.signature : '');
+  setFromName(sender.ok ? sender.data.name : '');
+}
+
+$('hello-go').addEventListener('click', () => {
+  // Written on leaving the welcome: whoever gets stuck later is not shown it again.
+  savePref('seen_welcome', '1');
+  $('welcome').hidden = true;
+  $('setup').hidden = false;
+  $('in-email').focus();
+});

@@ -1,0 +1,164 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { AUTHORITY_FILE } from './certificate.ts';
+import { FakeImap } from './fake-imap.ts';
+import { FakeSmtp } from './fake-smtp.ts';
+import type { MailPage } from './page-names.ts';
+import { type Computer, newComputer, Program, until } from './program.ts';
+import { ANN, deliverSamples } from './sample-mail.ts';
+
+interface Look {
+  width: number;
+  height: number;
+  theme: 'light' | 'dark';
+}
+
+interface Opening {
+  /** Runs in the page before its own scripts. */
+  pageScript?: string;
+  args?: string[];
+}
+
+/** The whole program without a display, with its real page, and a mail provider that is all the test's. */
+export class LivePage implements AsyncDisposable {
+  readonly computer: Computer;
+  readonly imap: FakeImap;
+  readonly smtp: FakeSmtp;
+  program: Program;
+
+  private constructor(computer: Computer, imap: FakeImap, smtp: FakeSmtp, args: string[]) {
+    this.computer = computer;
+    this.imap = imap;
+    this.smtp = smtp;
+    this.program = new Program(computer, ...args);
+  }
+
+  /** As on the first day: no mailbox yet, and nothing on the server. */
+  static async open({ pageScript, args = [] }: Opening = {}): Promise<LivePage> {
+    const computer = newComputer();
+    computer.environment.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE;
+    if (pageScript) computer.environment.TEST_PAGE_SCRIPT = pageScript;
+    const live = new LivePage(computer, await FakeImap.start(), await FakeSmtp.start(), args);
+    await live.program.loaded();
+    await live.started();
+    return live;
+  }
+
+  /** With Ann's mailbox and its mail. */
+  static async withMail(opening?: Opening): Promise<LivePage> {
+    const live = await LivePage.open(opening);
+    deliverSamples(live.imap);
+    await live.addMailbox(ANN);
+    await live.reload();
+    return live;
+  }
+
+  /** Adds a mailbox behind the page's back, fetched whole. `reload` shows it. */
+  async addMailbox(email: string): Promise<number> {
+    const { host, port } = this.imap.address;
+    const details = {
+      email,
+      password: 'secret',
+      host,
+      port,
+      tls: 'starttls' as const,
+      smtpHost: host,
+      smtpPort: this.smtp.port,
+    };
+    return this.run(async ({ call }, given) => {
+      const { id } = await call(vtr.addMailbox(given));
+      await call(vtr.syncDeep(id));
+      return id;
+    }, details);
+  }
+
+  /**
+   * Runs a function in the page. It is sent as text: it sees the page's own names in its first argument, where it can
+   * also set them, and nothing around it.
+   */
+  run<Answer, Given extends unknown[]>(
+    work: (page: MailPage, ...given: Given) => Answer,
+    ...given: Given
+  ): Promise<Awaited<Answer>> {
+    const values = given.map((value) => JSON.stringify(value) ?? 'undefined');
+    return this.program.page(`(${work})(${['globalThis', ...values].join(', ')})`);
+  }
+
+  /** Waits until it holds in the page. */
+  async until<Given extends unknown[]>(
+    holds: (page: MailPage, ...given: Given) => unknown,
+    ...given: Given
+  ): Promise<void> {
+    await until(async () => Boolean(await this.run(holds, ...given)), `the page: ${holds}`);
+  }
+
+  /** Presses a key as a person does: "Enter", or "Control+Enter". */
+  async press(keys: string): Promise<void> {
+    const modifiers = keys.split('+');
+    const keyCode = modifiers.pop() ?? '';
+    await this.program.run(
+      ({ frame }, code, held) => {
+        const contents = frame.mainWindow?.webContents;
+        const modifiers = held.map((name) => name.toLowerCase() as 'control' | 'shift' | 'alt');
+        contents?.sendInputEvent({ type: 'keyDown', keyCode: code, modifiers });
+        if (code.length === 1 && held.length === 0) contents?.sendInputEvent({ type: 'char', keyCode: code });
+        contents?.sendInputEvent({ type: 'keyUp', keyCode: code, modifiers });
+      },
+      keyCode,
+      modifiers,
+    );
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    await this.program.run(({ frame }, ...size) => frame.mainWindow?.setContentSize(...size), width, height);
+    await this.until((_page, wanted) => innerWidth === wanted, width);
+  }
+
+  async theme(theme: Look['theme']): Promise<void> {
+    await this.program.run(({ shell }, wanted) => {
+      shell.nativeTheme.themeSource = wanted;
+    }, theme);
+    await this.until((_page, dark) => matchMedia('(prefers-color-scheme: dark)').matches === dark, theme === 'dark');
+  }
+
+  /** Takes a picture of the window into a PNG file. */
+  async picture(file: string): Promise<void> {
+    const data = await this.program.run(async ({ frame }) =>
+      (await frame.mainWindow?.webContents.capturePage())?.toPNG().toString('base64'),
+    );
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, Buffer.from(data ?? '', 'base64'));
+  }
+
+  /** Loads the page anew, as the next start of the program does. */
+  async reload(): Promise<void> {
+    await this.run(() => {
+      document.title = 'old';
+    });
+    await this.program.run(({ frame }) => frame.mainWindow?.webContents.reload());
+    await until(() =>
+      this.run(() => document.title !== 'old' && document.readyState === 'complete').catch(() => false),
+    );
+    await this.started();
+  }
+
+  /** Closes the program and opens it again on the same computer. */
+  async restart(): Promise<void> {
+    await this.program.quit();
+    this.program = new Program(this.computer);
+    await this.program.loaded();
+    await this.started();
+  }
+
+  /** The page shows one of its screens. */
+  private started(): Promise<void> {
+    return this.until(({ $ }) => ['welcome', 'setup', 'mail'].some((id) => !$(id).hidden));
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.program[Symbol.asyncDispose]();
+    await this.smtp[Symbol.asyncDispose]();
+    await this.imap[Symbol.asyncDispose]();
+    this.computer[Symbol.dispose]();
+  }
+}
