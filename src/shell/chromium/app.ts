@@ -152,13 +152,11 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
   }
 
   async #end(windows: BrowserWindow[]): Promise<void> {
-    await Promise.all(
-      windows.map((window) => {
-        const closed = once(window, 'closed');
-        window.destroy();
-        return closed;
-      }),
-    );
+    for (const window of windows) {
+      const closed = once(window, 'closed');
+      window.destroy();
+      await closed;
+    }
     const event = refusable({});
     this.emit('will-quit', event);
     if (event.defaultPrevented) {

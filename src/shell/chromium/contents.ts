@@ -186,10 +186,13 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     page.hear('view-loaded', (address) => this.emit('view-loaded', address));
     watchConsole(page, (message) => this.emit('console-message', refusable({ ...message })));
     page.on('Inspector.targetCrashed', () => this.gone('crashed'));
-    page.on('closed', () => {
-      this.#destroyed = true;
-      this.emit('destroyed');
-    });
+    page.on('closed', () => this.#ended());
+    page.opened.catch(() => this.#ended());
+  }
+
+  #ended(): void {
+    this.#destroyed = true;
+    this.emit('destroyed');
   }
 
   gone(reason: string): void {

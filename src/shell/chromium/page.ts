@@ -38,8 +38,8 @@ export class EnginePage implements Page {
   #worldNumber: number | undefined;
 
   constructor(opening: Promise<OpenedPage>, options: PageOptions) {
-    this.opened = opening.then((opened) => {
-      this.#prepare(opened, options);
+    this.opened = opening.then(async (opened) => {
+      await this.#prepare(opened, options);
       return opened;
     });
     this.opened.catch(logUnlessGone);
@@ -116,8 +116,8 @@ export class EnginePage implements Page {
     return this.#world;
   }
 
-  /** Everything here is sent at once; the engine obeys in order, and the page goes on at the last command. */
-  #prepare({ channel, targetId }: OpenedPage, options: PageOptions): void {
+  /** Nothing may be loaded before the engine has obeyed: a page that loads meanwhile is shown without its scripts. */
+  async #prepare({ channel, targetId }: OpenedPage, options: PageOptions): Promise<void> {
     this.mainFrame = targetId;
     channel.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name !== WORLD || context.auxData.frameId !== targetId) return;
@@ -132,15 +132,18 @@ export class EnginePage implements Page {
       const [kind, value] = codec.decode(payload) as [string, unknown];
       this.#hearers.get(kind)?.(value);
     });
-    for (const domain of ['Page', 'Runtime', 'Log', 'Inspector']) channel.tell(`${domain}.enable`);
-    channel.tell('Page.setLifecycleEventsEnabled', { enabled: true });
-    channel.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-    channel.tell('Runtime.addBinding', { name: WIRE, executionContextName: WORLD });
     const scripts = pageScripts(options.bridgeScript);
-    channel.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.ownWorld });
-    channel.tell('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolatedWorld, worldName: WORLD });
+    const ready = Promise.all([
+      ...['Page', 'Runtime', 'Log', 'Inspector'].map((domain) => channel.send(`${domain}.enable`)),
+      channel.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      channel.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      channel.send('Runtime.addBinding', { name: WIRE, executionContextName: WORLD }),
+      channel.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.ownWorld }),
+      channel.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolatedWorld, worldName: WORLD }),
+    ]);
     options.whilePaused(channel);
     channel.tell('Runtime.runIfWaitingForDebugger');
+    await ready;
   }
 }
 

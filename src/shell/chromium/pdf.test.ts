@@ -15,7 +15,9 @@ const folder = openTestbed({
   'bar.html': '<title>bar</title>',
 });
 
-test('a page becomes a PDF, and a view over another page shows it and hands its keys to the program', async () => {
+test('a page becomes a PDF, and a view over another page shows it and hands its keys to the program', {
+  timeout: 30_000,
+}, async (t) => {
   const drawn = new BrowserWindow({ show: false });
   await drawn.loadURL('testpage://bed/pages.html');
   const pdf = await drawn.webContents.printToPDF({ printBackground: true, pageSize: 'A4' });
@@ -34,7 +36,7 @@ test('a page becomes a PDF, and a view over another page shows it and hands its 
   assert.equal(view.webContents.getURL(), address);
 
   // The viewer inside the frame needs a moment more, and says nothing when it is there.
-  const pressed = once(view.webContents, 'before-input-event');
+  const pressed = once(view.webContents, 'before-input-event', { signal: t.signal });
   const press = setInterval(() => {
     for (const type of ['mouseDown', 'mouseUp'] as const) {
       window.webContents.sendInputEvent({ type, x: 300, y: 300, button: 'left', clickCount: 1 });
