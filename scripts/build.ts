@@ -30,8 +30,10 @@ async function buildPages(folder: string): Promise<void> {
     entryPoints: [join(PAGES, 'styles/app.css')],
     outfile: join(folder, 'app.css'),
     bundle: true,
+    external: ['./fonts/*'],
     logLevel: 'warning',
   });
+  cpSync(join(PAGES, 'fonts'), join(folder, 'fonts'), { recursive: true });
   writeFileSync(join(folder, 'index.html'), wholePage('index.html'));
   cpSync(join(SOURCES, 'assets/app-256.png'), join(folder, 'mark.png'));
 }

@@ -110,7 +110,14 @@ export class LivePage implements AsyncDisposable {
   }
 
   async resize(width: number, height: number): Promise<void> {
-    await this.program.run(({ frame }, ...size) => frame.mainWindow?.setContentSize(...size), width, height);
+    await this.program.run(
+      ({ frame }, ...size) => {
+        frame.mainWindow?.unmaximize();
+        frame.mainWindow?.setSize(...size);
+      },
+      width,
+      height,
+    );
     await this.until((_page, wanted) => innerWidth === wanted, width);
   }
 
@@ -123,6 +130,7 @@ export class LivePage implements AsyncDisposable {
 
   /** Takes a picture of the window into a PNG file. */
   async picture(file: string): Promise<void> {
+    await this.run(() => Promise.all(document.getAnimations().map(({ finished }) => finished)).then(() => true));
     const data = await this.program.run(async ({ frame }) =>
       (await frame.mainWindow?.webContents.capturePage())?.toPNG().toString('base64'),
     );

@@ -1,4 +1,5 @@
 import { $ } from './elements.ts';
+import { accounts } from './state.ts';
 
 export function openSettings(): void {
   $('settings').hidden = false;
@@ -11,9 +12,9 @@ export function closeSettings(): void {
 
 function addAnotherMailbox(): void {
   closeSettings();
-  $('mail').hidden = true;
+  for (const id of ['mail', 'welcome']) $(id).hidden = true;
   $('setup').hidden = false;
-  $('setup-back').hidden = false;
+  $('setup-back').hidden = accounts.length === 0;
   $('in-pass', HTMLInputElement).value = '';
   const address = $('in-email', HTMLInputElement);
   address.value = '';
