@@ -59,8 +59,10 @@ async function buildMain(folder: string): Promise<void> {
   const read = (file: string) => JSON.parse(readFileSync(join(ROOT, file), 'utf8'));
   const { name, productName, version, dependencies } = read('package.json');
   await build({
-    entryPoints: [join(SOURCES, 'main/entry.ts')],
-    outfile: join(folder, 'main/entry.js'),
+    // Long messages are read in threads of their own, which start from a file of their own.
+    entryPoints: [join(SOURCES, 'main/entry.ts'), join(SOURCES, 'sync/body-thread.ts')],
+    outdir: join(folder, 'main'),
+    entryNames: '[name]',
     bundle: true,
     format: 'esm',
     platform: 'node',

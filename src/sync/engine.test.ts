@@ -158,16 +158,19 @@ test('a chunk that fails costs itself alone, and the next run asks for it and no
 });
 
 test('large messages are stored as they come, not held until the chunk is whole', async (t) => {
-  const { imap, sync, fetches, held } = await setUp(t, []);
+  const { store, imap, sync, held } = await setUp(t, []);
   const large = 'x'.repeat(70).concat('\r\n').repeat(40_000);
   for (const uid of [1, 2, 3, 4, 5]) imap.deliver('INBOX', mail(uid, large));
-  imap.when(/^UID FETCH/, { dropAfter: 4 });
-  await assert.rejects(sync(), { code: 'FETCH_FAILED' });
-  assert.deepEqual(held('uid'), [1, 2, 3, 4]);
-  imap.recover();
-  fetches();
+  const written: number[] = [];
+  const transaction = store.transaction.bind(store);
+  t.mock.method(store, 'transaction', (work: () => unknown) => {
+    const answer = transaction(work);
+    written.push(held('uid').length);
+    return answer;
+  });
   const { fetched, complete } = await sync();
-  assert.deepEqual([fetches(), fetched, complete, held('uid').length], [['1:5'], 5, true, 5]);
+  assert.deepEqual([fetched, complete, held('uid')], [5, true, [1, 2, 3, 4, 5]]);
+  assert.deepEqual(written.slice(1), [2, 4, 5]);
 });
 
 test('one folder that cannot be opened costs the others nothing', async (t) => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { hasAttachedFile, normalise } from './normalise.ts';
+import { hasAttachedFile } from './body.ts';
+import { normalise } from './normalise.ts';
 
 const part = (type: string, ...lines: string[]) => ['--b', `Content-Type: ${type}`, ...lines].join('\r\n');
 const message = (headers: string[], ...parts: string[]) =>

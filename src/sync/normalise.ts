@@ -1,6 +1,6 @@
-import { type Ms, type ParsedAttachment, type ParsedMessage, parseInvite, parseMessage } from '@veltrane/desktop-core';
+import { type Ms, parseInvite } from '@veltrane/desktop-core';
 import type { FetchMessageObject, MessageAddressObject } from 'imapflow';
-import { rawHeader } from './list-unsubscribe.ts';
+import { readAside } from './readers.ts';
 
 /** One message as it came from the server, flat, ready for the store. */
 export interface FetchedMessage {
@@ -36,55 +36,36 @@ type Fetched = Pick<FetchMessageObject, 'uid'> & Partial<FetchMessageObject>;
 export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
   const { envelope = {} } = fetched;
   const source = fetched.source ?? null;
-  const parsed = source ? await parseMessage(source).catch(() => null) : null;
+  const body = source ? await readAside(source) : null;
   return {
     uid: fetched.uid,
-    messageId: envelope.messageId || parsed?.messageId || null,
-    subject: legible(envelope.subject) ?? parsed?.subject ?? (envelope.subject || null),
-    from: senderOf(envelope.from) ?? senderOf(parsed?.from ? [parsed.from] : []),
-    to: addressesOf(envelope.to ?? parsed?.to),
-    cc: addressesOf(envelope.cc ?? parsed?.cc),
-    inReplyTo: envelope.inReplyTo || parsed?.inReplyTo || null,
-    references: parsed?.references.join(' ') || null,
-    listUnsubscribe: parsed && rawHeader(parsed, 'List-Unsubscribe'),
-    hasAttachment: parsed && hasAttachedFile(parsed),
-    ...meetingOf(parsed),
-    date: timeOf(envelope.date ?? parsed?.date ?? fetched.internalDate),
+    messageId: envelope.messageId || body?.messageId || null,
+    subject: legible(envelope.subject) ?? body?.subject ?? (envelope.subject || null),
+    from: senderOf(envelope.from) ?? senderOf(body?.from ? [body.from] : []),
+    to: addressesOf(envelope.to ?? body?.to),
+    cc: addressesOf(envelope.cc ?? body?.cc),
+    inReplyTo: envelope.inReplyTo || body?.inReplyTo || null,
+    references: body?.references.join(' ') || null,
+    listUnsubscribe: body?.listUnsubscribe ?? null,
+    hasAttachment: body?.hasAttachment ?? null,
+    ...meetingOf(body?.calendar),
+    date: timeOf(envelope.date ?? body?.date ?? fetched.internalDate),
     flags: [...(fetched.flags ?? [])],
     source,
-    text: parsed?.text ?? '',
-    html: parsed?.html ?? null,
+    text: body?.text ?? '',
+    html: body?.html ?? null,
   };
 }
 
-/** Whether a file came with the message: the one answer, at fetch time and for mail stored long before. */
-export function hasAttachedFile(message: Pick<ParsedMessage, 'attachments'> | null | undefined): boolean {
-  return message?.attachments.some(isSentFile) ?? false;
-}
-
-const SEAL = /^application\/(?:x-)?(?:pkcs7-signature|pgp-signature|pgp-keys)/i;
-
-function isSentFile(part: ParsedAttachment): boolean {
-  if (/^text\/calendar/i.test(part.contentType) || isCalendarFile(part)) return false;
-  if (SEAL.test(part.contentType) || part.related) return false;
-  // A logo or the picture of a signature.
-  return !(part.disposition === 'inline' && /^image\//i.test(part.contentType));
-}
-
-const isCalendarFile = (part: ParsedAttachment): boolean => /\.ics$/i.test(part.filename ?? '');
-
 /** The meeting a message is about. Its method is read with it: invitation, answer and cancellation share one UID. */
-function meetingOf(message: ParsedMessage | null): Pick<FetchedMessage, 'calendarUid' | 'calendarMethod'> {
-  const none = { calendarUid: null, calendarMethod: null };
-  // Some senders label the part as plain bytes and let the file name carry the meaning.
-  const part = message?.attachments.find((each) => /text\/calendar/i.test(each.contentType) || isCalendarFile(each));
-  if (!part) return none;
+function meetingOf(calendar: string | null | undefined): Pick<FetchedMessage, 'calendarUid' | 'calendarMethod'> {
   try {
-    const invite = parseInvite(part.content.toString());
-    return invite?.uid ? { calendarUid: invite.uid, calendarMethod: invite.method?.toUpperCase() || null } : none;
+    const invite = calendar ? parseInvite(calendar) : null;
+    if (invite?.uid) return { calendarUid: invite.uid, calendarMethod: invite.method?.toUpperCase() || null };
   } catch {
-    return none;
+    // Stored as an ordinary message.
   }
+  return { calendarUid: null, calendarMethod: null };
 }
 
 /** A subject in bare eight-bit text arrives ruined in the envelope; the message itself still holds its bytes. */

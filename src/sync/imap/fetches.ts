@@ -17,6 +17,9 @@ export interface FetchOptions {
 /** Raw bytes that may wait for the rest of an answer. */
 const HEAVY_BYTES = 4 * 1024 * 1024;
 
+/** Enough to keep every reader busy. */
+const MOST_BEING_READ = 8;
+
 const WHOLE_MESSAGE = { uid: true, envelope: true, flags: true, internalDate: true, source: true };
 const WITHOUT_ENVELOPE = { ...WHOLE_MESSAGE, envelope: false };
 
@@ -70,9 +73,21 @@ async function fetchWhole(
 
 /** Reads the answer to its end whatever happens: a loop that is left early, or that asks anything else, never returns. */
 async function collect(library: ImapFlow, set: string, query: FetchQueryObject, basket: Basket): Promise<void> {
+  const reading: Promise<FetchedMessage>[] = [];
+  let bytes = 0;
+  const keepFirst = async () => {
+    const message = await reading.shift();
+    if (!message) return;
+    bytes -= message.source?.length ?? 0;
+    basket.add(message);
+  };
   for await (const record of library.fetch(set, query, { uid: true })) {
-    if (isAnswer(record)) basket.add(await normalise(record));
+    if (!isAnswer(record)) continue;
+    reading.push(normalise(record));
+    bytes += record.source?.length ?? 0;
+    while (reading.length > MOST_BEING_READ || bytes > HEAVY_BYTES) await keepFirst();
   }
+  while (reading.length > 0) await keepFirst();
 }
 
 /** Servers also mention flags that changed elsewhere, in the same form as an answer. */

@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
 import { SERVER_CERTIFICATE } from '../certificate.ts';
@@ -33,7 +32,7 @@ export class Wire {
 
   async write(text: string | Buffer): Promise<void> {
     if (this.#socket.destroyed) throw new Error('The client has gone.');
-    if (!this.#socket.write(text)) await Promise.race([once(this.#socket, 'drain'), once(this.#socket, 'close')]);
+    if (!this.#socket.write(text)) await this.#happened('drain', 'close');
   }
 
   secure(): void {
@@ -62,12 +61,19 @@ export class Wire {
         return true;
       }
       if (this.#socket.destroyed || this.#socket.readableEnded) return false;
-      const woken = new AbortController();
-      const { signal } = woken;
-      await Promise.race(
-        ['readable', 'end', 'close'].map((event) => once(this.#socket, event, { signal }).catch(() => {})),
-      );
-      woken.abort();
+      await this.#happened('readable', 'end', 'close');
     }
+  }
+
+  /** Waits for the first of these. */
+  #happened(...events: string[]): Promise<void> {
+    const socket = this.#socket;
+    return new Promise((resolve) => {
+      const happened = () => {
+        for (const event of events) socket.off(event, happened);
+        resolve();
+      };
+      for (const event of events) socket.on(event, happened);
+    });
   }
 }
