@@ -136,16 +136,15 @@ test('the page asks by name and is answered in the envelope, a stranger is not',
     rich: false,
   });
 
-  const stranger = join(computer.data, 'stranger.html');
-  writeFileSync(stranger, '<title>Not ours</title>');
   const told = await program.run(
-    async ({ shell }, preload, url) => {
+    async ({ shell }, preload) => {
+      shell.protocol.registerSchemesAsPrivileged([{ scheme: 'stranger' }]);
+      shell.protocol.handle('stranger', () => new Response('', { headers: { 'content-type': 'text/html' } }));
       const window = new shell.BrowserWindow({ show: false, webPreferences: { preload } });
-      await window.loadURL(url);
+      await window.loadURL('stranger://page/');
       return window.webContents.executeJavaScript('vtr.checkMinutes()');
     },
     join(import.meta.dirname, '../build/main/bridge.cjs'),
-    `file://${encodeURI(stranger)}`,
   );
   assert.deepEqual(told, { ok: false, code: 'ERROR', message: 'Only the pages of this program may ask.' });
 });

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Channel, Connection } from './connection.ts';
 import type { Reports, TargetInfo } from './devtools.ts';
 import { getPath } from './paths.ts';
+import { prepareProfile } from './profile.ts';
 import { refuseEverything } from './refusals.ts';
 import type { Engine } from './seams.ts';
 import { isHeadless } from './testing.ts';
@@ -115,6 +116,7 @@ function start(): Promise<Running> {
 async function launch(): Promise<Running> {
   const folder = join(getPath('userData'), 'engine');
   await takeOver(folder);
+  prepareProfile(folder);
   const flags = flagsFor(folder);
   const environment = { ...process.env, PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}` };
   const child = spawn(program(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
