@@ -26,15 +26,17 @@ const PROMISED = `
 
 async function buildPages(folder: string): Promise<void> {
   await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED });
+  await joinPage({ folder: PAGES, entry: 'printbar.ts', outfile: join(folder, 'printbar.js'), promised: [] });
   await build({
-    entryPoints: [join(PAGES, 'styles/app.css')],
-    outfile: join(folder, 'app.css'),
+    entryPoints: ['app.css', 'printbar.css'].map((name) => join(PAGES, 'styles', name)),
+    outdir: folder,
     bundle: true,
     external: ['./fonts/*'],
     logLevel: 'warning',
   });
   cpSync(join(PAGES, 'fonts'), join(folder, 'fonts'), { recursive: true });
   writeFileSync(join(folder, 'index.html'), wholePage('index.html'));
+  cpSync(join(PAGES, 'printpreview.html'), join(folder, 'printpreview.html'));
   cpSync(join(SOURCES, 'assets/app-256.png'), join(folder, 'mark.png'));
 }
 
@@ -44,11 +46,12 @@ const wholePage = (file: string): string =>
     wholePage(`parts/${part}.html`),
   );
 
-/** One file that requires nothing but 'electron': a sandboxed script can load no modules. */
-const buildBridge = (outfile: string) =>
+/** Files that require nothing but 'electron': a sandboxed script can load no modules. */
+const buildBridges = (folder: string) =>
   build({
-    entryPoints: [join(SOURCES, 'main/bridge.ts')],
-    outfile,
+    entryPoints: ['bridge.ts', 'print-bridge.ts'].map((name) => join(SOURCES, 'main', name)),
+    outdir: folder,
+    outExtension: { '.js': '.cjs' },
     bundle: true,
     format: 'cjs',
     target: 'chrome140',
@@ -80,5 +83,5 @@ async function buildMain(folder: string): Promise<void> {
 const electron = process.argv.includes('--electron');
 const target = join(ROOT, electron ? 'build/electron' : 'build');
 await buildPages(join(target, 'renderer'));
-await buildBridge(join(target, 'main/bridge.cjs'));
+await buildBridges(join(target, 'main'));
 if (electron) await buildMain(target);

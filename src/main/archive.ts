@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { type MessageKey, mboxEntry, parseMbox, type Store } from '@veltrane/desktop-core';
+import type { FolderExport, MessageExport } from './ipc/operations/files.ts';
 
 /** The whole file is held in memory while its messages are appended one by one. */
 export const MAX_IMPORT_BYTES = 200 * 1024 * 1024;
@@ -8,20 +9,7 @@ const LONGEST_STEM = 80;
 /** How far into a file its first header may stand. */
 const HEADER_WINDOW = 4000;
 
-export interface MessageExport {
-  written: string;
-  bytes: number;
-}
-
-export interface FolderExport {
-  written: string;
-  exported: number;
-  total: number;
-  /** Their body was never fetched. */
-  missing: number;
-  corrupt: number;
-  bytes: number;
-}
+export type { FolderExport, MessageExport };
 
 export interface ImportedMessage {
   /** One character is one byte, whatever the message's charset. */

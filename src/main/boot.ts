@@ -15,6 +15,7 @@ import { intentFromArgv, setJumpList, syncOnWake } from './os.ts';
 import { outboxTick } from './outbox-tick.ts';
 import { dataFolder, PAGES, storePath } from './places.ts';
 import { poll, restartPoll } from './poll.ts';
+import { sweep as sweepAttachmentPreviews } from './preview.ts';
 import { broadcast, send } from './push.ts';
 import { quit } from './quit.ts';
 import { services } from './services.ts';
@@ -40,6 +41,7 @@ export function boot(): void {
   servePages(PAGES, CSP);
   initCrashReporter();
   watchFaults();
+  sweepAttachmentPreviews();
 
   frame.store = new Store(storePath(), { accountServices: [ACCOUNT_SERVICE] });
   startMail(frame.store);

@@ -10,3 +10,16 @@ export function askForFiles(options: OpenOptions): ReturnType<typeof dialog.show
     ? dialog.showOpenDialog(mainWindow, options)
     : dialog.showOpenDialog(options);
 }
+
+type SaveOptions = Parameters<typeof dialog.showSaveDialog>[0];
+
+/** The place the person picked for one file, or null. */
+export async function askWhereToSave(options: Omit<SaveOptions, 'properties'>): Promise<string | null> {
+  const { mainWindow } = frame;
+  const asked: SaveOptions = { ...options, properties: ['createDirectory', 'showOverwriteConfirmation'] };
+  const { canceled, filePath } =
+    mainWindow && !mainWindow.isDestroyed()
+      ? await dialog.showSaveDialog(mainWindow, asked)
+      : await dialog.showSaveDialog(asked);
+  return canceled ? null : filePath || null;
+}

@@ -1,10 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join, parse, win32 } from 'node:path';
 import { askForFiles } from './file-dialogs.ts';
+import type { AttachmentsSaved } from './ipc/operations/files.ts';
 import type { MessageRef } from './ipc/operations/shapes.ts';
-
-export type SaveAllResult =
-  { saved: number; into: string } | { saved: 0; reason: string } | { saved: 0; cancelled: true };
 
 interface AttachmentSource {
   open(accountId: number, message: MessageRef): Promise<{ attachments: { index: number }[] } | null>;
@@ -20,7 +18,7 @@ export async function saveAllAttachments(
   mailbox: AttachmentSource,
   accountId: number,
   message: MessageRef,
-): Promise<SaveAllResult> {
+): Promise<AttachmentsSaved> {
   const attachments = (await mailbox.open(accountId, message))?.attachments ?? [];
   if (attachments.length === 0) return { saved: 0, reason: 'There is nothing attached to this message.' };
   const { canceled, filePaths } = await askForFiles({

@@ -9,6 +9,7 @@ import type { Pushes } from './ipc/operations/pushes.ts';
 import type { InviteAnswer } from './mailbox/invites.ts';
 import { buildMailbox } from './mailboxes.ts';
 import type { QuietWindow } from './notify-settings.ts';
+import * as printFolders from './printpreview/folders.ts';
 
 /**
  * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame
@@ -61,7 +62,7 @@ export const services = {
   promoteTrayIcon: async (_executable: string): Promise<string> => 'there is no icon',
   installMenu(_: MenuOptions): void {},
   installContextMenu(_window: BrowserWindow, _: ContextMenuOptions): void {},
-  printPreviews: (): PrintPreviews => ({ sweep() {}, discardOpen() {} }),
+  printPreviews: () => printFolders,
 };
 
 export type Service<Name extends keyof typeof services> = ReturnType<(typeof services)[Name]>;
@@ -201,10 +202,4 @@ interface ContextMenuOptions {
   hint: () => ContextHint;
   send: (action: string, hint: object) => void;
   openExternal: (address: string) => void;
-}
-
-interface PrintPreviews {
-  /** Removes what a crashed run left behind: it holds copies of messages. */
-  sweep(): void;
-  discardOpen(): void;
 }

@@ -25,24 +25,25 @@ export const CSP = [
 ].join('; ');
 
 /** The page's own ground, painted before the page: no white flash while it loads. */
-const GROUND = '#f6f8fa';
+export const GROUND = '#f6f8fa';
+
+/** Holds for every page, whatever it shows. */
+export const SHUT_IN = {
+  contextIsolation: true,
+  sandbox: true,
+  nodeIntegration: false,
+  nodeIntegrationInWorker: false,
+  nodeIntegrationInSubFrames: false,
+  webSecurity: true,
+  allowRunningInsecureContent: false,
+  webviewTag: false,
+} as const;
 
 const look = () => ({
   show: false,
   backgroundColor: GROUND,
   icon: windowIcon(),
-  webPreferences: {
-    preload: BRIDGE,
-    contextIsolation: true,
-    sandbox: true,
-    nodeIntegration: false,
-    nodeIntegrationInWorker: false,
-    nodeIntegrationInSubFrames: false,
-    webSecurity: true,
-    allowRunningInsecureContent: false,
-    webviewTag: false,
-    spellcheck: true,
-  },
+  webPreferences: { ...SHUT_IN, preload: BRIDGE, spellcheck: true },
 });
 
 /** Called once, before any window exists: every page of this process is shut in, whoever makes it. */

@@ -20,6 +20,7 @@ const pageScript = process.env.TEST_PAGE_SCRIPT;
 if (pageScript) {
   const { app } = await import('../../src/shell/index.ts');
   app.on('web-contents-created', (_event, contents) => {
-    contents.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source: pageScript });
+    // A view over a page has no page of its own.
+    contents.debugger?.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source: pageScript });
   });
 }

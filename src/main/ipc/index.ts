@@ -4,11 +4,14 @@ import { frame } from '../frame.ts';
 import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { draftHandlers } from './drafts.ts';
+import { fileHandlers } from './files.ts';
 import { type HandlersOf, safely } from './handlers.ts';
 import { identityHandlers } from './identities.ts';
 import { mailboxHandlers } from './mailboxes.ts';
 import { BARE_ANSWERS, channelOf, type OperationName, type Operations, operations } from './operations/index.ts';
-import { shaped } from './operations/shapes.ts';
+import { type PrintWindowOperations, printWindowChannel, printWindowOperations } from './operations/print-window.ts';
+import { type Shape, shaped } from './operations/shapes.ts';
+import { printWindowHandlers } from './print-window.ts';
 import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
 
@@ -16,6 +19,7 @@ const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
   ...appHandlers,
   ...draftHandlers,
+  ...fileHandlers,
   ...identityHandlers,
   ...mailboxHandlers,
   ...readingHandlers,
@@ -26,18 +30,25 @@ const handlers: HandlersOf<Operations> = {
 export function registerIpc(): void {
   const bare = new Set<string>(BARE_ANSWERS);
   for (const name of Object.keys(operations) as OperationName[]) {
-    const answer = (event: IpcMainInvokeEvent, ...sent: unknown[]): unknown => {
-      refuseStrangers(event);
-      // Shapes and handlers agree, name by name; a loop over the names cannot show that to the compiler.
-      return Reflect.apply(handlers[name], handlers, [...shaped(operations[name], sent), event.sender]);
-    };
+    const answer = answering(operations[name], handlers[name]);
     ipcMain.handle(channelOf(name), bare.has(name) ? answer : safely(answer));
+  }
+  for (const name of Object.keys(printWindowOperations) as (keyof PrintWindowOperations)[]) {
+    ipcMain.handle(printWindowChannel(name), answering(printWindowOperations[name], printWindowHandlers[name]));
   }
   ipcMain.on('vtr:context-hint', (event, hint: unknown) => {
     refuseStrangers(event);
     frame.lastContextHint = typeof hint === 'object' && hint !== null ? { kind: 'none', ...hint } : { kind: 'none' };
   });
 }
+
+/** Shapes and handlers agree, name by name; a loop over the names cannot show that to the compiler. */
+const answering =
+  (shapes: readonly Shape<unknown>[], handler: (...given: never[]) => unknown) =>
+  (event: IpcMainInvokeEvent, ...sent: unknown[]): unknown => {
+    refuseStrangers(event);
+    return Reflect.apply(handler, undefined, [...shaped(shapes, sent), event.sender]);
+  };
 
 /** Our pages have no frames in them, so the page's own address says who asks. */
 function refuseStrangers({ sender }: Pick<IpcMainInvokeEvent, 'sender'>): void {

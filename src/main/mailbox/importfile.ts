@@ -1,4 +1,5 @@
 import * as archive from '../archive.ts';
+import type { Imported } from '../ipc/operations/files.ts';
 import { messageOf } from '../log.ts';
 import { withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
@@ -7,15 +8,7 @@ export interface ImportOptions {
   onProgress?: (progress: { done: number; total: number }) => void;
 }
 
-export interface Imported {
-  imported: number;
-  /** Messages the server refused. */
-  failed: number;
-  total: number;
-  folder?: string;
-  /** The first refusal, in words. */
-  reason?: string | null;
-}
+export type { Imported };
 
 /** Through the server, never straight into the store: the messages come back as ordinary mail with the next fetch. */
 export async function importFile(

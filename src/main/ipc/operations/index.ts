@@ -1,6 +1,7 @@
 import { type ActionOperations, actionOperations } from './actions.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
+import { type FileOperations, fileOperations } from './files.ts';
 import { type IdentityOperations, identityOperations } from './identities.ts';
 import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
 import type { Subscriptions } from './pushes.ts';
@@ -17,6 +18,7 @@ export interface Operations
   extends ActionOperations,
     AppOperations,
     DraftOperations,
+    FileOperations,
     IdentityOperations,
     MailboxOperations,
     ReadingOperations,
@@ -26,6 +28,7 @@ export const operations = {
   ...actionOperations,
   ...appOperations,
   ...draftOperations,
+  ...fileOperations,
   ...identityOperations,
   ...mailboxOperations,
   ...readingOperations,
@@ -57,6 +60,7 @@ const OWN_CHANNELS: Partial<Record<string, string>> = {
   keepDrafts: 'draft-keep',
   discardDraft: 'draft-discard',
   restoreDraft: 'draft-restore',
+  printMessage: 'print',
 };
 
 /** `addMailbox` travels on `vtr:add-mailbox`. */

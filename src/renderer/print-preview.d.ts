@@ -1,0 +1,6 @@
+import type { PrintPreview } from '../main/ipc/operations/print-window.ts';
+
+declare global {
+  /** Put into the Print window's page by its bridge, before any script of the page runs. */
+  const printPreview: PrintPreview;
+}
