@@ -118,7 +118,13 @@ export function createMessageWindow({
   hidden = false,
   only = null,
 }: MessageWindowOptions): BrowserWindow {
-  const window = new BrowserWindow({ ...look(), width: 860, height: 760, minWidth: 480, minHeight: 400, title });
+  const { webPreferences, ...frame } = look();
+  const window = new BrowserWindow({
+    ...frame,
+    ...{ width: 860, height: 760, minWidth: 480, minHeight: 400, title },
+    // A page that nobody sees would otherwise be slowed down, and must draw all the same.
+    webPreferences: { ...webPreferences, backgroundThrottling: !hidden },
+  });
   window.removeMenu();
   window.once('ready-to-show', () => {
     if (hidden) return;
