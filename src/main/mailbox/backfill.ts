@@ -1,5 +1,4 @@
-import { parseMessage } from '@veltrane/desktop-core';
-import { hasAttachedFile } from '../../sync/normalise.ts';
+import { readAside } from '../../sync/readers.ts';
 import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
 
@@ -29,8 +28,8 @@ async function judgeSlice({ store }: Mailbox): Promise<number> {
   for (const { blobHash, ...key } of messages) {
     const raw = store.getBlob(blobHash);
     // What cannot be read has no file to offer; without an answer it would be asked about for ever.
-    const parsed = raw && (await parseMessage(raw).catch(() => null));
-    store.setHasAttachment(key, hasAttachedFile(parsed));
+    const body = raw && (await readAside(raw));
+    store.setHasAttachment(key, body?.hasAttachment ?? false);
   }
   return messages.length;
 }

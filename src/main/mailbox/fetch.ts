@@ -1,5 +1,5 @@
 import { Refusal } from '@veltrane/desktop-core';
-import { type FailedFolder, type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
+import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import { ImapError, type ImapSession } from '../../sync/imap.ts';
 import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
@@ -124,12 +124,8 @@ async function fetchOver(
   const engine = new SyncEngine({ store: mailbox.store, client, accountId, onProgress, log: mailbox.log });
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  const walked = deep ? await walk() : [];
-
-  async function walk(): Promise<(FolderSyncSummary | FailedFolder)[]> {
-    await learnBins(mailbox, accountId, client);
-    return engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) });
-  }
+  if (deep) await learnBins(mailbox, accountId, client);
+  const walked = deep ? await engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) }) : [];
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
   const last = new Map([inbox, ...walked].map((summary) => [summary.folder, summary]));
