@@ -47,6 +47,8 @@ async function setUp(t: TestContext, uids: number[]) {
     sync: (options?: SyncOptions) => run((engine) => engine.syncFolder('INBOX', options)),
     /** The UID sets of all fetches since the last question. */
     fetches: () => imap.commands.splice(0).flatMap((command) => /^UID FETCH (\S+)/.exec(command)?.[1] ?? []),
+    indexed: () =>
+      store.db.prepare("SELECT COUNT(*) FROM message_search WHERE message_search MATCH 'words'").pluck().get(),
     held: (columns: string, where = '1') =>
       store.db.prepare(`SELECT ${columns} FROM messages WHERE ${where} ORDER BY uid`).raw().all().flat(),
   };
@@ -55,7 +57,7 @@ async function setUp(t: TestContext, uids: number[]) {
 const upTo = (count: number, from = 1) => Array.from({ length: count - from + 1 }, (_, index) => from + index);
 
 test('the newest mail comes first, each chunk once, and everything is stored whole', async (t) => {
-  const { store, imap, progress, sync, fetches, held } = await setUp(t, upTo(120));
+  const { store, imap, progress, sync, fetches, held, indexed } = await setUp(t, upTo(120));
   const first = await sync();
   assert.deepEqual(fetches(), ['101:120', '51:100', '1:50']);
   assert.deepEqual(
@@ -67,7 +69,7 @@ test('the newest mail comes first, each chunk once, and everything is stored who
     const row = store.getMessage({ accountId, folder: 'INBOX', uidvalidity: 1000, uid });
     assert.deepEqual(store.getBlob(row?.blob_hash ?? ''), raw);
   }
-  assert.equal(store.search({ accountId, query: 'words', limit: 500 }).length, 120);
+  assert.equal(indexed(), 120);
 
   assert.equal((await sync()).fetched, 0);
   assert.deepEqual(fetches(), []);
@@ -110,13 +112,13 @@ test('a body that turns up later is filled in, and a refused request counts as n
 });
 
 test('a folder that the server numbered afresh is fetched afresh, and no body lands under an old number', async (t) => {
-  const { store, imap, log, sync, held } = await setUp(t, [4, 5, 6]);
+  const { store, imap, log, sync, held, indexed } = await setUp(t, [4, 5, 6]);
   await sync();
   imap.renumber('INBOX');
   const { reset, fetched } = await sync();
   assert.deepEqual([reset, fetched], [true, 3]);
   assert.deepEqual(held('uidvalidity, uid, subject'), [2000, 1, 'number 4', 2000, 2, 'number 5', 2000, 3, 'number 6']);
-  assert.equal(store.search({ accountId, query: 'words', limit: 9 }).length, 3);
+  assert.equal(indexed(), 3);
   assert.match(log[1] ?? '', /^UIDVALIDITY changed on INBOX \(1000 → 2000\); local copy/);
 
   // Numbered afresh between a search and the fetch of what it found.

@@ -30,7 +30,8 @@ export interface FetchedMessage {
   html: string | null;
 }
 
-type Fetched = Pick<FetchMessageObject, 'uid'> & Partial<FetchMessageObject>;
+/** What the library tells of one message. */
+export type Fetched = Pick<FetchMessageObject, 'uid'> & Partial<FetchMessageObject>;
 
 /** Never fails: one odd message must not stop a fetch of thousands. What cannot be read is null, the bytes stay whole. */
 export async function normalise(fetched: Fetched): Promise<FetchedMessage> {

@@ -1,5 +1,5 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow';
-import { type FetchedMessage, normalise } from '../normalise.ts';
+import { type Fetched, type FetchedMessage, normalise } from '../normalise.ts';
 import { refused } from '../refusals.ts';
 import { distinctUids, MOST_UIDS_AT_ONCE } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
@@ -68,26 +68,14 @@ async function fetchWhole(
   if (connection.complaints > complaints) {
     await connection.ask(failed, (library) => fetchUnread(library, set, basket));
   }
-  return basket.rest();
+  return basket.emptied();
 }
 
 /** Reads the answer to its end whatever happens: a loop that is left early, or that asks anything else, never returns. */
 async function collect(library: ImapFlow, set: string, query: FetchQueryObject, basket: Basket): Promise<void> {
-  const reading: Promise<FetchedMessage>[] = [];
-  let bytes = 0;
-  const keepFirst = async () => {
-    const message = await reading.shift();
-    if (!message) return;
-    bytes -= message.source?.length ?? 0;
-    basket.add(message);
-  };
   for await (const record of library.fetch(set, query, { uid: true })) {
-    if (!isAnswer(record)) continue;
-    reading.push(normalise(record));
-    bytes += record.source?.length ?? 0;
-    while (reading.length > MOST_BEING_READ || bytes > HEAVY_BYTES) await keepFirst();
+    if (isAnswer(record)) await basket.add(record);
   }
-  while (reading.length > 0) await keepFirst();
 }
 
 /** Servers also mention flags that changed elsewhere, in the same form as an answer. */
@@ -100,22 +88,20 @@ function isAnswer(record: FetchMessageObject): boolean {
  * did not exist. Such messages are asked for again without it; their headers are then read from the message itself.
  */
 async function fetchUnread(library: ImapFlow, set: string, basket: Basket): Promise<void> {
-  const missing = async () => {
-    const present = await library.search({ uid: set }, { uid: true });
-    if (!present) throw new Error('The server did not say which messages there are.');
-    return present.filter((uid) => !basket.uids.has(uid));
-  };
-  const unread = await missing();
+  const present = await library.fetchAll(set, { uid: true }, { uid: true });
+  const unread = present.map(({ uid }) => uid).filter((uid) => uid > 0 && !basket.uids.has(uid));
   if (unread.length === 0) return;
   await collect(library, unread.join(','), WITHOUT_ENVELOPE, basket);
   // What is still unreadable is kept as a message without a body, to be asked for again on a later run.
-  for (const uid of unread) if (!basket.uids.has(uid)) basket.add(await normalise({ uid }));
+  for (const uid of unread) if (!basket.uids.has(uid)) await basket.add({ uid });
 }
 
-/** What has come of an answer. */
+/** What has come of an answer, in its order: messages being read, then those waiting to be taken. */
 class Basket {
   readonly uids = new Set<number>();
   readonly #takeEarly: FetchOptions['takeEarly'];
+  readonly #reading: Promise<FetchedMessage>[] = [];
+  #readingBytes = 0;
   #messages: FetchedMessage[] = [];
   #bytes = 0;
   #failure: unknown = null;
@@ -124,23 +110,33 @@ class Basket {
     this.#takeEarly = takeEarly;
   }
 
-  add(message: FetchedMessage): void {
-    this.uids.add(message.uid);
-    if (this.#failure !== null) return;
-    this.#messages.push(message);
-    this.#bytes += message.source?.length ?? 0;
-    if (this.#takeEarly && this.#bytes >= HEAVY_BYTES) this.#handOver(this.#takeEarly);
+  /** Waits while much is being read, and with it the server. Never rejects: that would end the loop. */
+  async add(record: Fetched): Promise<void> {
+    this.uids.add(record.uid);
+    this.#reading.push(normalise(record));
+    this.#readingBytes += record.source?.length ?? 0;
+    while (this.#reading.length > MOST_BEING_READ || this.#readingBytes > HEAVY_BYTES) await this.#keepNext();
   }
 
-  rest(): FetchedMessage[] {
+  async emptied(): Promise<FetchedMessage[]> {
+    while (this.#reading.length > 0) await this.#keepNext();
     if (this.#failure !== null) throw this.#failure;
     return this.#messages;
   }
 
-  /** A taker that fails must not end the loop that reads the answer. */
+  async #keepNext(): Promise<void> {
+    const message = await this.#reading.shift();
+    if (!message) return;
+    const size = message.source?.length ?? 0;
+    this.#readingBytes -= size;
+    this.#messages.push(message);
+    this.#bytes += size;
+    if (this.#takeEarly && this.#bytes >= HEAVY_BYTES) this.#handOver(this.#takeEarly);
+  }
+
   #handOver(take: (messages: FetchedMessage[]) => void): void {
     try {
-      take(this.#messages);
+      if (this.#failure === null) take(this.#messages);
     } catch (failure) {
       this.#failure = failure;
     }
