@@ -74,9 +74,12 @@ export class Store {
       .immediate();
   }
 
-  /** Several statements that hold together: a transaction of their own, or a part of the caller's. */
+  /**
+   * Several statements that hold together: a transaction of their own, or a part of the caller's, who then must not
+   * go on after a failure. No savepoint is set: each makes the search index write out what it has gathered.
+   */
   atomic<T>(fn: () => T): T {
-    return this.db.transaction(fn).immediate();
+    return this.db.inTransaction ? fn() : this.db.transaction(fn).immediate();
   }
 
   secrets(backend: SecretBackend): SecretStore {

@@ -1,6 +1,7 @@
 import { bareAddress } from '../addresses.ts';
 import type { Hash, MessageKey, Ms } from '../records.ts';
 import { ownAddresses } from './accounts.ts';
+import { settleIfMany } from './conversations.ts';
 import { isFlagged } from './flags.ts';
 import type { Store } from './index.ts';
 import { joinConversation, messageIds } from './threading.ts';
@@ -96,7 +97,7 @@ interface Marks {
 }
 
 const INSERT = `
-  INSERT INTO messages (
+  INSERT OR FAIL INTO messages (
     account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, date_utc,
     flags, outbound, mailing_list, body_complete, blob_hash, has_attachment, calendar_uid, calendar_method, preview,
     html, fetched_at, done_at, starred, snoozed_until
@@ -123,6 +124,7 @@ const UPDATE = `
 
 export function putMessage(store: Store, m: PutMessage): void {
   store.atomic(() => {
+    settleIfMany(store);
     const own = ownAddresses(store, m.accountId);
     // The mailbox was removed while this message was on its way.
     if (!own) return;
@@ -222,10 +224,10 @@ function takeKeptMarks(store: Store, accountId: number, content: Content): Marks
 
 /** Arrivals rise strictly, also when the clock is set back: whoever looks for new mail compares nothing else. */
 function nextArrival(store: Store, accountId: number): Ms {
-  return store
-    .sql('UPDATE accounts SET last_arrival = MAX(last_arrival + 1, ?) WHERE id = ? RETURNING last_arrival')
-    .pluck()
-    .get(Date.now(), accountId) as Ms;
+  const last = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId) as Ms;
+  const arrival = Math.max(last + 1, Date.now());
+  store.sql('UPDATE accounts SET last_arrival = ? WHERE id = ?').run(arrival, accountId);
+  return arrival;
 }
 
 /** The Sent copy of the answer that settled a conversation must not reopen it. */

@@ -9,6 +9,8 @@ export function openDatabase(path: string): Database.Database {
     // An outbox row must read "sending" on disk before its bytes leave, or a power cut sends it twice.
     db.pragma('synchronous = FULL');
     db.pragma('secure_delete = ON');
+    // Else a row that gives way to an INSERT OR REPLACE goes without its delete trigger.
+    db.pragma('recursive_triggers = ON');
   } catch (failure) {
     db.close();
     throw failure;

@@ -2,6 +2,17 @@ import type BetterSqlite3 from 'better-sqlite3';
 import { type Migration, migrateSchema } from './migrations.ts';
 import { THREAD_KEY } from './threading.ts';
 
+const NUMBERS = '(account_id, folder, uidvalidity, uid)';
+const numbersOf = (row: 'OLD' | 'NEW') => `(${row}.account_id, ${row}.folder, ${row}.uidvalidity, ${row}.uid)`;
+
+/** Notes that a conversation must be worked out again. It cannot conflict, so no write of messages can fail by it. */
+function unsettle(row: 'OLD' | 'NEW'): string {
+  const key = `COALESCE(${row}.thread_id, ${row}.folder || ':' || ${row}.uidvalidity || ':' || ${row}.uid)`;
+  return `
+    INSERT INTO unsettled (account_id, thread_id) SELECT ${row}.account_id, ${key}
+    WHERE NOT EXISTS (SELECT 1 FROM unsettled WHERE account_id = ${row}.account_id AND thread_id = ${key});`;
+}
+
 /**
  * Rules for every table: no foreign keys and no trigger that can refuse a write, because single rows are inserted,
  * changed and deleted with SQL of the callers' own, in their own order. Ids that other records go on naming after
@@ -60,6 +71,58 @@ const MAIL_TABLES = `
   CREATE INDEX messages_incomplete ON messages (account_id, folder) WHERE body_complete = 0;
   CREATE INDEX messages_not_judged ON messages (account_id) WHERE has_attachment IS NULL AND blob_hash IS NOT NULL;
 
+  -- Stored in the order in which lists are read. \`done\` says whether \`done_at\` is set.
+  CREATE TABLE conversations (
+    account_id INTEGER NOT NULL,
+    place TEXT NOT NULL,
+    done INTEGER NOT NULL,
+    court TEXT NOT NULL,
+    date INTEGER NOT NULL,
+    thread_id TEXT NOT NULL,
+    done_at INTEGER,
+    snoozed_until INTEGER,
+    starred INTEGER NOT NULL,
+    unread INTEGER NOT NULL,
+    messages INTEGER NOT NULL,
+    folder TEXT NOT NULL,
+    uidvalidity INTEGER NOT NULL,
+    uid INTEGER NOT NULL,
+    here INTEGER NOT NULL,
+    here_unread INTEGER NOT NULL,
+    sender TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    PRIMARY KEY (account_id, place, done, court, date, thread_id)
+  ) WITHOUT ROWID;
+  CREATE INDEX conversations_thread ON conversations (account_id, thread_id, place);
+  CREATE INDEX conversations_done ON conversations (account_id, place, done_at) WHERE done = 1;
+  CREATE INDEX conversations_snoozed ON conversations (account_id, place, snoozed_until) WHERE snoozed_until IS NOT NULL;
+  CREATE INDEX conversations_starred ON conversations (account_id, place, date) WHERE starred = 1;
+  CREATE TABLE tallies (
+    account_id INTEGER NOT NULL,
+    place TEXT NOT NULL,
+    yours INTEGER NOT NULL,
+    theirs INTEGER NOT NULL,
+    none INTEGER NOT NULL,
+    here INTEGER NOT NULL,
+    here_unread INTEGER NOT NULL,
+    PRIMARY KEY (account_id, place)
+  ) WITHOUT ROWID;
+  CREATE TABLE left_out (
+    account_id INTEGER NOT NULL,
+    folder TEXT NOT NULL
+  );
+  CREATE TABLE unsettled (
+    account_id INTEGER NOT NULL,
+    thread_id TEXT NOT NULL
+  );
+  CREATE INDEX unsettled_thread ON unsettled (account_id, thread_id);
+  CREATE TRIGGER messages_added AFTER INSERT ON messages BEGIN ${unsettle('NEW')} END;
+  CREATE TRIGGER messages_gone AFTER DELETE ON messages BEGIN ${unsettle('OLD')} END;
+  CREATE TRIGGER messages_changed AFTER UPDATE OF
+    account_id, folder, uidvalidity, uid, thread_id, date_utc, fetched_at, flags, done_at, outbound, mailing_list,
+    starred, snoozed_until, from_addr, subject
+  ON messages BEGIN ${unsettle('OLD')} ${unsettle('NEW')} END;
+
   CREATE TABLE blobs (
     hash TEXT PRIMARY KEY,
     size INTEGER NOT NULL,
@@ -94,6 +157,12 @@ const MAIL_TABLES = `
     uid INTEGER NOT NULL,
     UNIQUE (account_id, folder, uidvalidity, uid)
   );
+  CREATE TRIGGER messages_renumbered AFTER UPDATE OF account_id, folder, uidvalidity, uid ON messages
+  WHEN ${numbersOf('OLD')} <> ${numbersOf('NEW')} BEGIN
+    DELETE FROM message_search WHERE rowid IN (SELECT id FROM search_map WHERE ${NUMBERS} = ${numbersOf('NEW')});
+    DELETE FROM search_map WHERE ${NUMBERS} = ${numbersOf('NEW')};
+    UPDATE search_map SET ${NUMBERS} = ${numbersOf('NEW')} WHERE ${NUMBERS} = ${numbersOf('OLD')};
+  END;
   CREATE VIRTUAL TABLE message_search USING fts5 (
     subject, sender, body, content='', contentless_delete=1, prefix='1 2 3'
   );
@@ -306,6 +375,10 @@ export const MAILBOX_TABLES: readonly string[] = [
   'folders',
   'thread_map',
   'search_map',
+  'conversations',
+  'tallies',
+  'left_out',
+  'unsettled',
   'kept_marks',
   'outbox',
   'rule_actions',
