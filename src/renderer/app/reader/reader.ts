@@ -1,10 +1,154 @@
-/** Opens `items[index]` in the reader. */
-export async function openThread(_index: number): Promise<void> {}
+import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
+import { call } from '../call.ts';
+import { $, icon, make } from '../elements.ts';
+import { refreshList } from '../list/refresh.ts';
+import { adoptMailbox } from '../rail/mailboxes.ts';
+import { acctOf, rowKeyOf } from '../row-keys.ts';
+import { accountId, isSoloWindow, items, printOnlyLatest, type Row, setOpen, soloParams } from '../state.ts';
+import { counted, displayName } from '../words.ts';
+import { actionBar } from './actions.ts';
+import { messageBlock } from './message.ts';
+import type { ReadMessage } from './read-message.ts';
 
-/** Nothing is open any more. */
-export function clearReader(): void {}
+/** In a longer conversation the middle is folded away. */
+const FOLD_OVER = 5;
+const NAMES_ON_FOLD = 3;
+
+/** On paper nothing can be unfolded. */
+const drawnForPaper = soloParams.has('paper');
+
+/** Counts the openings: one that is no longer the latest draws nothing more. */
+let openings = 0;
+
+/** Opens `items[index]` in the reader. */
+export async function openThread(index: number): Promise<void> {
+  const opening = ++openings;
+  const isOver = (): boolean => opening !== openings;
+  const row = items[index];
+  setOpen(index, rowKeyOf(row));
+  markRow(index);
+  if (!row) return;
+  const pane = $('reader');
+  pane.replaceChildren();
+  if (row.accountId !== undefined && row.accountId !== accountId) await adoptMailbox(row.accountId);
+  if (isOver()) return;
+  const messages = await messagesOf(row);
+  if (isOver()) return;
+  const newest = messages?.at(-1);
+  if (!messages || !newest) {
+    const why = messages ? 'That conversation is no longer here.' : 'That conversation could not be read.';
+    return showNothing(why);
+  }
+  pane.append(head(row, messages, newest));
+  if (!(await drawMessages(pane, messages, isOver)) || isOver()) return;
+  await markRead(row, messages);
+}
+
+interface Listed extends ReadMessage {
+  unread: boolean;
+}
+
+/** Oldest first. Null when they cannot be read. */
+async function messagesOf(row: Row): Promise<Listed[] | null> {
+  const mailbox = acctOf(row);
+  if (!row.threadId) return [{ ...row, accountId: mailbox }];
+  const found = await call(vtr.conversation(mailbox, row.threadId)).catch(() => null);
+  return found?.slice(printOnlyLatest ? -1 : 0).map((message) => ({ ...message, accountId: mailbox })) ?? null;
+}
+
+function head(row: Row, messages: ReadMessage[], newest: ReadMessage): HTMLElement {
+  const count = messages.length > 1 ? `${counted(messages.length, 'message')} · ` : '';
+  const title = make(
+    'div',
+    'read-title',
+    make('h2', 'read-subj', row.subject),
+    make('p', 'read-sub', count + displayName(row.from)),
+  );
+  return make('header', 'read-head', title, row.threadId ? actionBar(row, messages, newest) : '');
+}
+
+/** False when the drawing was given up or a message could not be read: the conversation then stays unread. */
+async function drawMessages(pane: HTMLElement, messages: ReadMessage[], isOver: () => boolean): Promise<boolean> {
+  const folded = messages.length > FOLD_OVER && !drawnForPaper ? messages.slice(1, -2) : [];
+  let whole = true;
+  for (const message of messages) {
+    if (folded.includes(message)) {
+      if (message === folded[0]) pane.append(foldedBar(folded));
+      continue;
+    }
+    const { block, read } = await drawMessage(message, messages.length > 1);
+    if (isOver()) return false;
+    pane.append(block);
+    whole &&= read;
+  }
+  return whole;
+}
+
+async function drawMessage(message: ReadMessage, inThread: boolean): Promise<{ block: HTMLElement; read: boolean }> {
+  let opened: OpenedMessage | null;
+  try {
+    opened = await call(vtr.openMessage(message.accountId, message));
+  } catch {
+    return { block: lineInPlace('That message could not be read.', inThread), read: false };
+  }
+  const block = opened
+    ? messageBlock(opened, message, inThread)
+    : lineInPlace('That message is not on this computer.', inThread);
+  return { block, read: true };
+}
+
+const lineInPlace = (words: string, inThread: boolean): HTMLElement =>
+  make('article', inThread ? 'read-msg in-thread' : 'read-msg', make('p', 'fine', words));
+
+function foldedBar(folded: ReadMessage[]): HTMLElement {
+  const names = [...new Set(folded.map(({ from }) => displayName(from)))];
+  const rest = names.length - NAMES_ON_FOLD;
+  const others = rest > 0 ? ` and ${counted(rest, 'other')}` : '';
+  const bar = make(
+    'button',
+    'thread-fold',
+    `${folded.length} earlier messages — ${names.slice(0, NAMES_ON_FOLD).join(', ')}${others}`,
+  );
+  bar.type = 'button';
+  bar.dataset.action = 'expand-thread';
+  bar.addEventListener('click', async () => {
+    bar.disabled = true;
+    const blocks: HTMLElement[] = [];
+    for (const message of folded) blocks.push((await drawMessage(message, true)).block);
+    bar.replaceWith(...blocks);
+  });
+  return bar;
+}
+
+/** One request for the whole conversation. It is read here at once, so nothing waits for the server. */
+async function markRead(row: Row, messages: Listed[]): Promise<void> {
+  if (!messages.some(({ unread }) => unread)) return;
+  const mailbox = acctOf(row);
+  const marking = row.threadId ? vtr.markThreadRead(mailbox, row.threadId) : vtr.markRead(mailbox, row);
+  marking.catch(() => {});
+  await refreshList().catch(() => {});
+}
+
+function markRow(index: number): void {
+  for (const [place, element] of $('list').querySelectorAll('.msg').entries()) {
+    element.classList.toggle('open', place === index);
+    element.classList.toggle('sel', place === index);
+    element.ariaCurrent = place === index ? 'true' : null;
+  }
+}
+
+/** Nothing is open any more. A window of its own keeps its conversation: it has no list to go back to. */
+export function clearReader(): void {
+  if (isSoloWindow()) return;
+  openings += 1;
+  setOpen(-1, null);
+  markRow(-1);
+  showNothing('Pick a conversation.');
+}
+
+export function showNothing(why: string): void {
+  $('reader').replaceChildren(make('div', 'empty', icon('mail', 'ico ico-empty'), make('p', '', why)));
+}
 
 /** The subject of the open conversation, or "Message". */
-export function currentSubject(): string {
-  return 'Message';
-}
+export const currentSubject = (): string => $('reader').querySelector('.read-subj')?.textContent || 'Message';

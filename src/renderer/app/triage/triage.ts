@@ -23,3 +23,21 @@ export async function toggleStar(_row: Row): Promise<void> {}
 export function targetThread(): Row | null {
   return null;
 }
+
+export async function deleteConversation(_row: Conversation): Promise<void> {}
+
+export async function junkIt(_row: Conversation): Promise<void> {}
+
+export async function notJunk(_row: Conversation): Promise<void> {}
+
+/** The reader offers "Not junk" there. */
+export const isJunkFolder = (_folder: string): boolean => false;
+
+export interface LeavePlan {
+  key: string | null;
+}
+
+/** Where the reader goes when this conversation leaves the list. Made before anything changes. */
+export const leavingPlan = (_row: Conversation): LeavePlan => ({ key: null });
+
+export async function afterLeaving(_plan: LeavePlan): Promise<void> {}

@@ -1,0 +1,154 @@
+import { call } from '../call.ts';
+import { forwardFrom, replyTo } from '../composer/composer.ts';
+import { icon, iconButton, make } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { inBin } from '../list/arrangement.ts';
+import { refreshList } from '../list/refresh.ts';
+import { neighbours } from '../neighbours.ts';
+import { said } from '../notices.ts';
+import { printConversation } from '../printing.ts';
+import { acctOf, rowKeyOf } from '../row-keys.ts';
+import { items, type Row } from '../state.ts';
+import { openMove } from '../triage/moving.ts';
+import { deleteConversation, isJunkFolder, junkIt, markDone, muteConversation, notJunk } from '../triage/triage.ts';
+import { meetingFrom } from './meeting.ts';
+import { moreMenu } from './menu.ts';
+import type { ReadMessage } from './read-message.ts';
+import { clearReader } from './reader.ts';
+
+const ARMED_FOR_MS = 6_000;
+
+function action(
+  iconName: string,
+  label: string,
+  name: string,
+  press: () => unknown,
+  cls = 'btn btn-sm btn-quiet',
+): HTMLButtonElement {
+  const button = iconButton(iconName, label, { cls, action: name });
+  button.addEventListener('click', press);
+  return button;
+}
+
+const separator = (): HTMLElement => {
+  const line = make('span', 'act-sep');
+  line.ariaHidden = 'true';
+  return line;
+};
+
+/** What can be done with the open conversation. Answers go to its newest message. */
+export function actionBar(row: Row, messages: ReadMessage[], newest: ReadMessage): HTMLElement {
+  const { threadId, subject } = row;
+  const junk = isJunkFolder(row.folder);
+  const more = moreMenu([
+    starButton(row),
+    action('mail', 'Unread', 'unread', () => markUnread(row)),
+    action('folder', 'Move', 'move', () => openMove(row)),
+    saveButton(newest, row),
+    action('print', 'Print', 'print', () => printConversation(acctOf(row), threadId, subject)),
+    junk
+      ? action('inbox', 'Not junk', 'not-junk', () => notJunk(row))
+      : action('shield', 'Junk', 'junk', () => junkIt(row)),
+    muteButton(row),
+    ...(neighbours.calendar
+      ? [action('calendar', 'Make this a meeting', 'meeting', () => meetingFrom(messages, subject))]
+      : []),
+  ]);
+  return make(
+    'div',
+    'read-actions',
+    action('reply', 'Reply', 'reply', () => replyTo(newest, threadId), 'btn btn-sm'),
+    action('replyAll', 'Reply all', 'reply-all', () => replyTo(newest, threadId, true)),
+    action('forward', 'Forward', 'forward', () => forwardFrom(newest)),
+    separator(),
+    action('check', 'Done', 'done', () => markDone(row)),
+    deleteButton(row),
+    separator(),
+    more.button,
+    more.menu,
+  );
+}
+
+function starButton(row: Row): HTMLButtonElement {
+  const button = action('star', 'Star', 'star', async () => {
+    const on = button.ariaPressed !== 'true';
+    try {
+      await call(vtr.setStarred(acctOf(row), row.threadId, on));
+      show(on);
+    } catch (failure) {
+      wentWrong('Could not change that star.', failure);
+    }
+    await refreshList();
+  });
+  const show = (on: boolean): void => {
+    button.ariaPressed = String(on);
+    button.classList.toggle('on', on);
+    button.replaceChildren(icon('star'), make('span', '', on ? 'Starred' : 'Star'));
+  };
+  show(items.find((each) => rowKeyOf(each) === rowKeyOf(row))?.starred === true);
+  return button;
+}
+
+async function markUnread(row: Row): Promise<void> {
+  try {
+    await call(vtr.markUnread(acctOf(row), row.threadId));
+    clearReader();
+  } catch (failure) {
+    wentWrong('Could not mark that as unread.', failure);
+  }
+  await refreshList();
+}
+
+function saveButton(newest: ReadMessage, row: Row): HTMLButtonElement {
+  const button = action('save', 'Save as file', 'export-message', async () => {
+    button.disabled = true;
+    const subject = newest.subject || row.subject || 'message';
+    try {
+      const answer = await call(vtr.exportMessage(newest.accountId, { ...newest, subject }));
+      if (answer.saved) said('Saved, exactly as it arrived.');
+    } catch (failure) {
+      wentWrong('Could not save that message to a file.', failure);
+    }
+    button.disabled = false;
+  });
+  return button;
+}
+
+function muteButton(row: Row): HTMLButtonElement {
+  const button = action('mute', 'Mute', 'mute', async () => {
+    await muteConversation(row, button.dataset.action === 'mute');
+    await show();
+  });
+  const show = async (): Promise<void> => {
+    const muted = await call(vtr.isMuted(acctOf(row), row.threadId)).catch(() => false);
+    button.dataset.action = muted ? 'unmute' : 'mute';
+    button.replaceChildren(icon('mute'), make('span', '', muted ? 'Unmute' : 'Mute'));
+  };
+  void show();
+  return button;
+}
+
+/** Asks by its own words before the second press, and does only what those words said. */
+function deleteButton(row: Row): HTMLButtonElement {
+  let armed: { forGood: boolean; lapse: ReturnType<typeof setTimeout> } | null = null;
+  const disarm = (): void => {
+    clearTimeout(armed?.lapse);
+    armed = null;
+    button.replaceChildren(icon('trash'), make('span', '', 'Delete'));
+  };
+  const button = action(
+    'trash',
+    'Delete',
+    'delete',
+    () => {
+      const forGood = inBin();
+      const asked = armed?.forGood === forGood;
+      disarm();
+      if (asked) return deleteConversation(row);
+      armed = { forGood, lapse: setTimeout(disarm, ARMED_FOR_MS) };
+      button.textContent = forGood ? 'Press again to delete for good' : 'Move to Trash — press again';
+    },
+    'btn btn-sm btn-quiet btn-danger',
+  );
+  return button;
+}

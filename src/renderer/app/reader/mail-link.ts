@@ -1,0 +1,27 @@
+import { make } from '../elements.ts';
+
+/** The main process opens web and mail addresses, and no others. */
+export async function openOutside(address: string): Promise<boolean> {
+  const answer = await vtr.openLink(address).catch(() => null);
+  return answer?.ok === true && answer.data.opened;
+}
+
+/** A link of a message. It leads nowhere by itself, says where it goes, and opens in the person's own browser. */
+export function mailLink(address: string): HTMLAnchorElement {
+  const link = make('a');
+  link.setAttribute('href', '#');
+  link.title = address;
+  link.dataset.url = address;
+  link.draggable = false;
+  link.addEventListener('click', (event) => {
+    event.preventDefault();
+    void openOutside(address);
+  });
+  // The middle button would open a window on the page itself.
+  link.addEventListener('auxclick', (event) => {
+    if (event.button !== 1) return;
+    event.preventDefault();
+    void openOutside(address);
+  });
+  return link;
+}

@@ -1,0 +1,46 @@
+import type { RichNode } from '../../../main/ipc/operations/reading.ts';
+import { mailLink } from './mail-link.ts';
+import { imagePlaceholder, inlineImage } from './pictures.ts';
+import type { ReadMessage } from './read-message.ts';
+
+type RichElement = Exclude<RichNode, string>;
+
+/** The page's own list, whatever the main process lets through. */
+const RICH_TAGS: ReadonlySet<string> = new Set(
+  [
+    'p div span br hr h1 h2 h3 h4 h5 h6 b strong i em u s strike small sub sup blockquote pre code ul ol li',
+    'table thead tbody tfoot tr td th caption col colgroup a figure figcaption center font address',
+  ].flatMap((tags) => tags.split(' ')),
+);
+
+const DEEPEST = 64;
+
+/** Builds a stranger's formatted message out of plain data. What is not on the list leaves no trace. */
+export function buildRich(into: Element, nodes: RichNode[], message: ReadMessage, depth = 0): void {
+  if (depth > DEEPEST) return;
+  for (const node of nodes) {
+    if (typeof node === 'string') into.append(node);
+    else if (node.tag === 'img-inline') into.append(inlineImage(node.attrs, message));
+    else if (node.tag === 'img-placeholder') into.append(imagePlaceholder(node.attrs));
+    else if (RICH_TAGS.has(node.tag)) {
+      const element = richElement(node);
+      buildRich(element, node.children, message, depth + 1);
+      into.append(element);
+    }
+  }
+}
+
+function richElement({ tag, attrs }: RichElement): HTMLElement {
+  if (tag === 'a' && attrs.href) return mailLink(String(attrs.href));
+  const element = document.createElement(tag);
+  for (const name of ['colspan', 'rowspan']) if (attrs[name]) element.setAttribute(name, String(attrs[name]));
+  return element;
+}
+
+const DRAWN_WITHOUT_WORDS: ReadonlySet<string> = new Set(['img-placeholder', 'img-inline', 'hr']);
+
+/** Whether a reader would see anything. Blanks between tags are nothing that the sender wrote. */
+export const showsSomething = (nodes: RichNode[]): boolean =>
+  nodes.some((node) =>
+    typeof node === 'string' ? node.trim() !== '' : DRAWN_WITHOUT_WORDS.has(node.tag) || showsSomething(node.children),
+  );
