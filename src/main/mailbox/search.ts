@@ -38,11 +38,12 @@ export function space(mailbox: Mailbox, options: { biggest?: number }): SpaceRep
       FROM messages LEFT JOIN blobs ON hash = blob_hash
       GROUP BY account_id, folder ORDER BY bytes DESC`)
     .all() as (FolderSpace & { accountId: number })[];
+  // CROSS: by size first, which an index has in order, and then only as many messages as are wanted.
   const biggest = store
     .sql(`
       SELECT account_id AS accountId, folder, COALESCE(subject, '') AS subject, COALESCE(from_addr, '') AS fromAddr,
         date_utc AS date, size AS bytes, ${THREAD_KEY} AS threadId
-      FROM messages JOIN blobs ON hash = blob_hash ORDER BY size DESC LIMIT ?`)
+      FROM blobs CROSS JOIN messages ON blob_hash = hash ORDER BY size DESC LIMIT ?`)
     .all(Math.min(Math.max(Number(options.biggest) || 20, 1), MOST_BIGGEST)) as SpaceReport['biggest'];
   const mailboxes = mailbox.list().map(({ id, email }) => {
     const held = folders.filter((each) => each.accountId === id);

@@ -67,25 +67,28 @@ class People {
 }
 
 function noteCorrespondents(people: People, { store }: Mailbox, accountId: number): void {
+  // An index holds these columns in this order, so that not even a hundred thousand messages slow the typing down.
   const senders = store
     .sql(`
       SELECT from_addr, COUNT(*) AS count, MAX(date_utc) AS last FROM messages
-      WHERE account_id = ? AND from_addr <> '' GROUP BY lower(from_addr)`)
+      WHERE account_id = ? AND from_addr <> '' GROUP BY from_addr`)
     .all(accountId) as { from_addr: string; count: number; last: number | null }[];
   for (const { from_addr, count, last } of senders) people.note(from_addr, last, count);
 
   // By sender and not by the stored direction, so that mail sent from any of the person's addresses counts.
-  const sent = store.sql(`
-    SELECT to_addrs, cc_addrs, date_utc FROM messages WHERE account_id = ? AND lower(from_addr) = lower(?)`);
+  const recipients = store.sql(`
+    SELECT to_addrs, cc_addrs, COUNT(*) AS count, MAX(date_utc) AS last FROM messages
+    WHERE account_id = ? AND from_addr = ? GROUP BY to_addrs, cc_addrs`);
   for (const { from_addr } of senders.filter((sender) => people.isOwn(sender.from_addr))) {
-    const messages = sent.all(accountId, from_addr) as {
+    const groups = recipients.all(accountId, from_addr) as {
       to_addrs: string | null;
       cc_addrs: string | null;
-      date_utc: number | null;
+      count: number;
+      last: number | null;
     }[];
-    for (const { to_addrs, cc_addrs, date_utc } of messages) {
+    for (const { to_addrs, cc_addrs, count, last } of groups) {
       for (const address of [...splitAddresses(to_addrs), ...splitAddresses(cc_addrs)]) {
-        people.note(address, date_utc, 1);
+        people.note(address, last, count);
       }
     }
   }

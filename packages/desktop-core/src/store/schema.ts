@@ -68,6 +68,7 @@ const MAIL_TABLES = `
   CREATE INDEX messages_conversation ON messages (account_id, ${THREAD_KEY});
   CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
   CREATE INDEX messages_calendar ON messages (calendar_uid);
+  CREATE INDEX messages_people ON messages (account_id, from_addr, to_addrs, cc_addrs, date_utc);
   CREATE INDEX messages_incomplete ON messages (account_id, folder) WHERE body_complete = 0;
   CREATE INDEX messages_not_judged ON messages (account_id) WHERE has_attachment IS NULL AND blob_hash IS NOT NULL;
 
@@ -128,6 +129,7 @@ const MAIL_TABLES = `
     size INTEGER NOT NULL,
     data BLOB NOT NULL
   );
+  CREATE INDEX blobs_size ON blobs (size, hash);
   CREATE TABLE synced_ranges (
     account_id INTEGER NOT NULL,
     folder TEXT NOT NULL,
