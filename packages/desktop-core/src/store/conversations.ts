@@ -109,13 +109,27 @@ const LISTED = `
     from_addr, subject
   FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ?`;
 
-const COLUMNS = `place, done, court, date, done_at, snoozed_until, starred, unread, messages, sender, subject, folder, uidvalidity,
-  uid, here, here_unread`;
+const COLUMNS = [
+  'place',
+  'court',
+  'date',
+  'done_at',
+  'snoozed_until',
+  'starred',
+  'unread',
+  'messages',
+  'sender',
+  'subject',
+  'folder',
+  'uidvalidity',
+  'uid',
+  'here',
+  'here_unread',
+] as const satisfies (keyof Listing)[];
 
 const ADD = `
-  INSERT INTO conversations (account_id, thread_id, ${COLUMNS})
-  VALUES (@accountId, @threadId, @place, @done_at IS NOT NULL, @court, @date, @done_at, @snoozed_until, @starred, @unread, @messages, @sender,
-    @subject, @folder, @uidvalidity, @uid, @here, @here_unread)`;
+  INSERT INTO conversations (account_id, thread_id, done, ${COLUMNS.join(', ')})
+  VALUES (@accountId, @threadId, @done_at IS NOT NULL, ${COLUMNS.map((column) => `@${column}`).join(', ')})`;
 
 /** What a read may find waiting: enough that a chunk of new mail is worked out once, few enough not to be felt. */
 const MOST_UNSETTLED = 50;
@@ -148,17 +162,26 @@ export function settle(store: Store): void {
 
 function settleOne(store: Store, accountId: number, threadId: string, leftOut: Set<string>, tallies: Tallies): void {
   const messages = store.sql(LISTED).all(accountId, threadId) as ListedMessage[];
-  const before = store
-    .sql(
-      `DELETE FROM conversations INDEXED BY conversations_thread WHERE account_id = ? AND thread_id = ? RETURNING ${COLUMNS}`,
-    )
+  const held = store
+    .sql(`
+      SELECT ${COLUMNS.join(', ')} FROM conversations INDEXED BY conversations_thread
+      WHERE account_id = ? AND thread_id = ?`)
     .all(accountId, threadId) as Listing[];
-  for (const listing of before) tallies.add(accountId, listing, -1);
-  const add = store.sql(ADD);
-  for (const listing of listingsOf(messages, leftOut)) {
-    add.run({ accountId, threadId, ...listing });
+  const wanted = listingsOf(messages, leftOut);
+  const remove = store.sql(`
+    DELETE FROM conversations INDEXED BY conversations_thread WHERE account_id = ? AND thread_id = ? AND place = ?`);
+  for (const listing of held.filter((one) => !wanted.some((other) => isSame(one, other)))) {
+    remove.run(accountId, threadId, listing.place);
+    tallies.add(accountId, listing, -1);
+  }
+  for (const listing of wanted.filter((one) => !held.some((other) => isSame(one, other)))) {
+    store.sql(ADD).run({ accountId, threadId, ...listing });
     tallies.add(accountId, listing, 1);
   }
+}
+
+function isSame(one: Listing, other: Listing): boolean {
+  return COLUMNS.every((column) => one[column] === other[column]);
 }
 
 function listingsOf(messages: ListedMessage[], leftOut: Set<string>): Listing[] {

@@ -1,6 +1,7 @@
 import type { Ms } from '../records.ts';
 import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
+import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import type { MessageRow } from './messages.ts';
 import { THREAD_KEY } from './threading.ts';
 
@@ -50,15 +51,6 @@ export interface ListAsk {
   skipFolders?: string[];
 }
 
-/** A conversation as lists pick and order it. */
-interface Candidate {
-  threadId: string;
-  court: Court;
-  date: Ms;
-  waitingMs: Ms | null;
-  text: string;
-}
-
 /** Where a question looks: a place, and with folders left out perhaps also a folder the conversation must be in. */
 interface Scope {
   accountId: number;
@@ -74,54 +66,6 @@ const OPEN = 'done = 0 AND (snoozed_until IS NULL OR snoozed_until <= @now)';
 
 const MOST_RECENTLY_DONE = 200;
 const COURTS: readonly Court[] = ['yours', 'theirs', 'none'];
-
-interface Order {
-  compare: (one: Candidate, other: Candidate) => number;
-  /** What `compare` reads as the candidate's text. */
-  text: 'sender' | 'subject' | "''";
-  /** How a court is read so that its first rows are surely among the candidates. */
-  readings: string[];
-}
-
-const NEWEST = 'ORDER BY date DESC LIMIT @limit';
-const byName = new Intl.Collator(undefined, { numeric: true });
-const bySubject = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-
-const NEWEST_FIRST: Order = {
-  compare: (one, other) => other.date - one.date,
-  text: "''",
-  readings: [NEWEST],
-};
-
-/** The page sorts by the same rules again; equal rows stand newest first. */
-const ORDERS: ReadonlyMap<string, Order> = new Map([
-  ['new', NEWEST_FIRST],
-  ['old', { compare: (one, other) => one.date - other.date, text: "''", readings: ['ORDER BY date LIMIT @limit'] }],
-  [
-    'waiting',
-    {
-      compare: (one, other) => (other.waitingMs ?? 0) - (one.waitingMs ?? 0) || other.date - one.date,
-      text: "''",
-      readings: ['AND date > 0 ORDER BY date LIMIT @limit', NEWEST],
-    },
-  ],
-  [
-    'sender',
-    {
-      compare: (one, other) => byName.compare(one.text, other.text) || other.date - one.date,
-      text: 'sender',
-      readings: [''],
-    },
-  ],
-  [
-    'subject',
-    {
-      compare: (one, other) => bySubject.compare(one.text, other.text) || other.date - one.date,
-      text: 'subject',
-      readings: [''],
-    },
-  ],
-] satisfies [string, Order][]);
 
 export function folders(store: Store, a: { accountId: number }): FolderRow[] {
   settle(store);
@@ -181,38 +125,23 @@ export function threads(
     sort?: string;
   },
 ): ThreadRow[] {
-  const now = Date.now();
-  const order = ORDERS.get(a.sort ?? 'new') ?? NEWEST_FIRST;
+  const order = listOrder(a.sort);
   const which = [a.snoozed ? HIDDEN : a.starred ? 'TRUE' : OPEN, a.starred ? 'starred = 1' : 'TRUE'].join(' AND ');
   const scope = scopeOf(store, a);
-  const found = new Map<string, Candidate>();
-  for (const court of a.state ? [a.state] : COURTS) {
-    for (const reading of order.readings) {
-      const candidates = store
-        .sql(`
-          SELECT thread_id AS threadId, court, date, ${order.text} AS text,
-            CASE WHEN court <> 'none' AND date > 0 AND done = 0 THEN @now - date END AS waitingMs
-          FROM conversations WHERE account_id = @accountId AND place = @place AND court = @court AND ${which} AND ${WITHIN}
-          ${reading}`)
-        .all({ ...scope, now, court, limit: a.limit }) as Candidate[];
-      for (const candidate of candidates) found.set(candidate.threadId, candidate);
-    }
-  }
-  return threadRows(store, scope, first(found.values(), a.limit, order.compare));
-}
-
-/** The first rows of an order, without sorting all of them. */
-function first<T>(rows: Iterable<T>, limit: number, compare: (one: T, other: T) => number): T[] {
-  let best: T[] = [];
-  let last: T | undefined;
-  for (const row of rows) {
-    if (last !== undefined && compare(row, last) >= 0) continue;
-    best.push(row);
-    if (best.length < 2 * limit) continue;
-    best = best.sort(compare).slice(0, limit);
-    last = best.at(-1);
-  }
-  return best.sort(compare).slice(0, limit);
+  const asked = { ...scope, now: Date.now(), limit: a.limit };
+  const candidates = (a.state ? [a.state] : COURTS).flatMap((court) =>
+    order.readings.flatMap(
+      (reading) =>
+        store
+          .sql(`
+            SELECT thread_id AS threadId, date, ${order.reads} FROM conversations
+            WHERE account_id = @accountId AND place = @place AND court = @court AND ${which} AND ${WITHIN} ${reading}`)
+          .all({ ...asked, court }) as Candidate[],
+    ),
+  );
+  // Two readings may hold the same conversation.
+  const found = order.readings.length > 1 ? new Map(candidates.map((one) => [one.threadId, one])).values() : candidates;
+  return threadRows(store, asked, first(found, a.limit, order.compare));
 }
 
 /** A conversation `c` beside its newest message. */
@@ -226,14 +155,14 @@ const NEWEST_MESSAGE = `messages AS m ON m.account_id = c.account_id AND m.folde
 /** SQL has no booleans. */
 type Shown = { [Column in keyof ThreadRow]: ThreadRow[Column] extends boolean ? 0 | 1 : ThreadRow[Column] };
 
-function threadRows(store: Store, scope: Scope, chosen: Candidate[]): ThreadRow[] {
+function threadRows(store: Store, asked: Scope & { now: Ms }, chosen: Candidate[]): ThreadRow[] {
   const rows = store
     .sql(`
-      SELECT ${SHOWN}, chosen.value ->> 'waitingMs' AS waitingMs FROM json_each(@chosen) AS chosen
+      SELECT ${SHOWN}, ${WAITING_MS} FROM json_each(@chosen) AS chosen
       CROSS JOIN conversations AS c INDEXED BY conversations_thread
-        ON c.account_id = @accountId AND c.thread_id = chosen.value ->> 'threadId' AND c.place = @place
+        ON c.account_id = @accountId AND c.thread_id = chosen.value AND c.place = @place
       CROSS JOIN ${NEWEST_MESSAGE} ORDER BY chosen.key`)
-    .all({ ...scope, chosen: JSON.stringify(chosen) }) as Shown[];
+    .all({ ...asked, chosen: JSON.stringify(chosen.map((one) => one.threadId)) }) as Shown[];
   return rows.map((row) => ({
     ...row,
     unread: row.unread === 1,
