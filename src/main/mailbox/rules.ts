@@ -31,7 +31,7 @@ const LONGEST_NAME = 120;
 const LONGEST_VALUE = 200;
 
 /** Messages between two turns of the event loop: with many rules more would hold up every window. */
-const MESSAGES_A_TURN = 25;
+const MESSAGES_A_TURN = 10;
 /** Rules are proposed from what became of this many of the newest messages. */
 const HABIT_MESSAGES = 2000;
 
