@@ -17,7 +17,7 @@ import { messageOf } from '../log.ts';
 import { parseMailto } from '../mailto.ts';
 import type { Mailbox } from './index.ts';
 import { inspectAllLinks, withoutEchoes } from './links.ts';
-import { safeFilename } from './pictures.ts';
+import { imageKind, safeFilename } from './pictures.ts';
 import { integrityOf } from './stored-body.ts';
 import { isSeen, parseFlags, SEEN } from './text.ts';
 
@@ -52,7 +52,7 @@ export async function open(mailbox: Mailbox, accountId: number, message: Message
   const parsed = integrity === 'ok' ? await bodyOf(mailbox, row) : null;
   const text = parsed?.text.trim() ?? '';
   // Kept beside the body, so a message with a damaged one can still be read.
-  const rich = row.html ? richBody(row.html) : null;
+  const rich = row.html ? richBody(row.html, parsed?.attachments ?? []) : null;
   const links = inspectAllLinks(text, rich, findLinks, inspectLink);
   const attachments = parsed?.attachments.map(attachmentInfo) ?? [];
   return {
@@ -89,9 +89,17 @@ async function bodyOf(mailbox: Mailbox, row: MessageRow): Promise<ParsedMessage 
 export const REFUSED_AND_VISIBLE =
   /<\s*(?:iframe|object|embed|applet|svg|math|form|button|input|select|textarea|noscript|img)\b/i;
 
-function richBody(html: string): RichBody {
+function richBody(html: string, parts: ParsedAttachment[]): RichBody {
   const { nodes, blocked, images, inline } = sanitiseHtml(html);
-  return { nodes, blocked, blockedVisible: REFUSED_AND_VISIBLE.test(html), imageCount: images.length, inline };
+  // The page lists no file that the body shows. One that it names as a picture and that is none would be seen nowhere.
+  const notShown = new Set(parts.filter(({ content }) => imageKind(content) === null).map(({ cid }) => cid));
+  return {
+    nodes,
+    blocked,
+    blockedVisible: REFUSED_AND_VISIBLE.test(html),
+    imageCount: images.length,
+    inline: inline.filter((cid) => !notShown.has(cid)),
+  };
 }
 
 function attachmentInfo({ index, filename, contentType, size, cid, disposition }: ParsedAttachment): AttachmentInfo {
