@@ -54,8 +54,14 @@ test('typing that a crash cut off is offered at two starts and stays in Drafts',
   drafts.save({ accountId, token, snapshot: typed({ bodyText: '-- Ann' }) });
   wait(5000);
   assert.equal(drafts.counts({ accountId }).open, 0, 'a sign-off alone is no message');
+  // The first words are on disk with the answer, which names their row.
+  const first = drafts.save({ accountId, token, snapshot: typed({ bodyText: 'Dear' }) });
+  assert.deepEqual(
+    drafts.list({ accountId }).map(({ id, snippet }) => [id, snippet]),
+    [[first.id, 'Dear']],
+  );
   drafts.save({ accountId, token, snapshot: typed({ bodyText: 'Dear Bob\n-- Ann' }) });
-  wait(1000);
+  wait(500);
 
   computer.reopen();
   const offered = () =>

@@ -152,8 +152,9 @@ export class Drafts {
     const { writer } = composer;
     this.put(composer, snapshot);
     writer.touch();
-    // Written at once, the draft no longer is what the message was built from, and Send has to be pressed again.
-    if (composer.sending) this.flush();
+    // The first edit makes the row at once, so that the page can name it. While the message is being sent, a write
+    // makes the draft something else than what it was built from, and Send has to be pressed again.
+    if (writer.id === null || composer.sending) this.flush();
     return { id: writer.id, rev: writer.rev, bound: true, gone: writer.gone };
   }
 
@@ -169,12 +170,22 @@ export class Drafts {
   }
 
   /** Closes the composer that the token names, or that the page holds; without either, whichever is open. */
-  closeActive({ token = null, page = null }: { token?: string | null; page?: number | null } = {}): number | null {
+  closeActive(which: ComposerNamed = {}): number | null {
+    const composer = this.#release(which);
+    return composer && this.#attempt(composer, () => composer.writer.close());
+  }
+
+  /** As the page asks for it. It still holds the words, so it hears when they could not be written. */
+  close(which: ComposerNamed): number | null {
+    return this.#release(which)?.writer.close() ?? null;
+  }
+
+  #release({ token = null, page = null }: ComposerNamed): Composer | null {
     const { composer } = this;
     if (!composer || (token !== null && token !== composer.token)) return null;
     if (page !== null && page !== composer.page) return null;
     this.composer = null;
-    return this.#attempt(composer, () => composer.writer.close());
+    return composer;
   }
 
   /**
@@ -218,8 +229,8 @@ export class Drafts {
   keep({ accountId, ids }: { accountId: number; ids: number[] }): { kept: number } {
     return left.keep(this, accountId, ids);
   }
-  discard({ accountId, id }: { accountId: number; id: number }): DiscardedDraft {
-    return left.discard(this, accountId, id);
+  discard({ accountId, id, isMoved }: { accountId: number; id: number; isMoved?: boolean }): DiscardedDraft {
+    return left.discard(this, accountId, id, isMoved);
   }
   restore({ accountId }: { accountId: number }): { restored: boolean; id?: number | null } {
     return left.restore(this, accountId);
@@ -284,6 +295,11 @@ export class Drafts {
       this.log('and the page could not be told:', messageOf(failure));
     }
   }
+}
+
+interface ComposerNamed {
+  token?: string | null;
+  page?: number | null;
 }
 
 interface SaveAsk {

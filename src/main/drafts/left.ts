@@ -52,12 +52,13 @@ export function keep({ store }: Drafts, accountId: number, ids: number[]): { kep
   return { kept: ids.filter((id) => store.closeDraft({ accountId, id })).length };
 }
 
-export function discard(drafts: Drafts, accountId: number, id: number): DiscardedDraft {
+/** A draft that was moved to another mailbox is not held: what was thrown away before can still be put back. */
+export function discard(drafts: Drafts, accountId: number, id: number, isMoved = false): DiscardedDraft {
   const { composer } = drafts;
   if (composer?.writer.accountId === accountId && composer.writer.id === id) drafts.abandon(composer);
   const row = drafts.store.discardDraft({ accountId, id });
   if (!row) return { discarded: false };
-  drafts.thrownAway.hold(row);
+  if (!isMoved) drafts.thrownAway.hold(row);
   return { discarded: true, subject: row.subject, id: row.id };
 }
 

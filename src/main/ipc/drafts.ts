@@ -7,12 +7,12 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   beginDraft: (accountId, opened, page) => built('drafts').begin({ accountId, page: page.id, ...opened }),
   saveDraft: (accountId, snapshot, token) => built('drafts').save({ accountId, token, snapshot }),
   // A page without a token may close its own composer, never one in another window.
-  closeDraft: (token, page) => ({ id: built('drafts').closeActive(token === null ? { page: page.id } : { token }) }),
+  closeDraft: (token, page) => ({ id: built('drafts').close(token === null ? { page: page.id } : { token }) }),
   drafts: (accountId) => built('drafts').list({ accountId }),
   draftCounts: (accountId) => built('drafts').counts({ accountId }),
   recoveredDrafts: (accountId) => built('drafts').recovered({ accountId }),
   keepDrafts: (accountId, ids) => built('drafts').keep({ accountId, ids }),
-  discardDraft: (accountId, id) => built('drafts').discard({ accountId, id }),
+  discardDraft: (accountId, id, isMoved) => built('drafts').discard({ accountId, id, isMoved }),
   restoreDraft: (accountId) => built('drafts').restore({ accountId }),
 
   async pickAttachments() {

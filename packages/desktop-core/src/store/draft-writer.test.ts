@@ -75,19 +75,19 @@ class Composer {
   }
 }
 
-test('an edit is written 800 ms after the last one, and after 5 s at the latest', (t) => {
+test('an edit is written 400 ms after the last one, and after 5 s at the latest', (t) => {
   const composer = new Composer(new TemporaryStore(t).store);
   composer.type('a');
-  composer.pass(799);
+  composer.pass(399);
   assert.equal(composer.snapshots, 0);
   composer.pass(1);
   assert.equal(composer.stored, 'a');
 
-  for (let edit = 1; edit <= 10; edit++) {
+  for (let edit = 1; edit <= 20; edit++) {
     composer.type(`steady ${edit}`);
-    composer.pass(500);
+    composer.pass(250);
   }
-  assert.equal(composer.stored, 'steady 10');
+  assert.equal(composer.stored, 'steady 20');
   assert.deepEqual([composer.writer.rev, composer.snapshots, composer.timers.length], [2, 2, 0]);
 });
 

@@ -3,7 +3,7 @@ import type { DraftSaved, DraftSaveFields } from './drafts.ts';
 import type { Store } from './index.ts';
 
 /** The timed write comes this long after the last edit. */
-const QUIET_MS = 800;
+const QUIET_MS = 400;
 /** Nor does an edit wait longer than this, however steadily a person types. */
 const LONGEST_UNSAVED_MS = 5000;
 

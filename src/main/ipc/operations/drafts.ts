@@ -1,4 +1,4 @@
-import { listOf, number, numberOrNull, record, type Shape, type ShapesOf, text, textOrNull } from './shapes.ts';
+import { exactlyTrue, listOf, number, numberOrNull, record, type Shape, type ShapesOf, text, textOrNull } from './shapes.ts';
 
 /** The most files one message carries, and the most that one pick, drop or paste adds. */
 export const MAX_FILES = 20;
@@ -131,7 +131,8 @@ export interface DraftOperations {
   recoveredDrafts(accountId: number): RecoveredDraft[];
   /** They stay in Drafts and are offered no more. */
   keepDrafts(accountId: number, ids: number[]): { kept: number };
-  discardDraft(accountId: number, id: number): DiscardedDraft;
+  /** It can be put back for a while, unless it was only moved to another mailbox. */
+  discardDraft(accountId: number, id: number, isMoved?: boolean): DiscardedDraft;
   /** Puts back what was thrown away last. */
   restoreDraft(accountId: number): { restored: boolean; id?: number | null };
 
@@ -192,7 +193,7 @@ export const draftOperations: ShapesOf<DraftOperations> = {
   draftCounts: [number],
   recoveredDrafts: [number],
   keepDrafts: [number, listOf(number, MOST_KEPT_AT_ONCE)],
-  discardDraft: [number, number],
+  discardDraft: [number, number, exactlyTrue],
   restoreDraft: [number],
   pickAttachments: [],
   attachDropped: [listOf(text, MAX_FILES)],
