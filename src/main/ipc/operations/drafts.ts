@@ -1,4 +1,14 @@
-import { exactlyTrue, listOf, number, numberOrNull, record, type Shape, type ShapesOf, text, textOrNull } from './shapes.ts';
+import {
+  exactlyTrue,
+  listOf,
+  number,
+  numberOrNull,
+  record,
+  type Shape,
+  type ShapesOf,
+  text,
+  textOrNull,
+} from './shapes.ts';
 
 /** The most files one message carries, and the most that one pick, drop or paste adds. */
 export const MAX_FILES = 20;
