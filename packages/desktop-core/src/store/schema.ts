@@ -69,6 +69,9 @@ const MAIL_TABLES = `
   CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
   CREATE INDEX messages_calendar ON messages (calendar_uid);
   CREATE INDEX messages_people ON messages (account_id, from_addr, to_addrs, cc_addrs, date_utc);
+  -- All that a search without words looks at, newest last: the rows themselves are too wide to be read for it.
+  CREATE INDEX messages_headers ON messages
+    (account_id, date_utc, from_addr, subject, to_addrs, cc_addrs, folder, flags, starred, has_attachment);
   CREATE INDEX messages_incomplete ON messages (account_id, folder) WHERE body_complete = 0;
   CREATE INDEX messages_not_judged ON messages (account_id) WHERE has_attachment IS NULL AND blob_hash IS NOT NULL;
 
@@ -166,7 +169,8 @@ const MAIL_TABLES = `
     UPDATE search_map SET ${NUMBERS} = ${numbersOf('NEW')} WHERE ${NUMBERS} = ${numbersOf('OLD')};
   END;
   CREATE VIRTUAL TABLE message_search USING fts5 (
-    subject, sender, body, content='', contentless_delete=1, prefix='1 2 3'
+    subject, sender, body, content='', contentless_delete=1, prefix='1 2 3',
+    tokenize='unicode61 remove_diacritics 2'
   );
   CREATE TABLE kept_marks (
     account_id INTEGER NOT NULL,

@@ -1,18 +1,64 @@
-import type { MessageKey } from '../records.ts';
+import type { MessageKey, Ms } from '../records.ts';
+import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
 
+/*
+ * An entry's number in the index tells its mailbox and its date: the mailbox in the upper bits, then the second, then
+ * a place within that second. The index answers in the order of its numbers, so the newest hits of a mailbox come
+ * first and the rest of a common word is never read.
+ */
+const PER_SECOND = 1024;
+const LAST_SECOND = 2 ** 32 - 1;
+const PER_MAILBOX = 2 ** 42;
+/** Numbers stay exact below 2^53, so two mailboxes this far apart share a range; a search checks the mailbox too. */
+const MAILBOX_RANGES = 2048;
+
+/** Reading a text into the index takes about 50 ms a million characters, and nothing else happens meanwhile. */
+const LONGEST_BODY = 500_000;
+
+/** The entries of a mailbox dated from one instant to another, each to the second, as a range without its end. */
+export function entriesBetween(accountId: number, after: Ms | undefined, before: Ms | undefined): [bigint, bigint] {
+  const start = firstEntry(accountId, after ?? 0);
+  const end = before === undefined ? firstEntry(accountId, LAST_SECOND * 1000) : firstEntry(accountId, before);
+  // The index passes over a limit that is bound as anything but an integer.
+  return [BigInt(start), BigInt(end + PER_SECOND)];
+}
+
+function firstEntry(accountId: number, date: Ms): number {
+  const second = Math.min(Math.max(Math.floor(date / 1000), 0), LAST_SECOND);
+  return (accountId % MAILBOX_RANGES) * PER_MAILBOX + second * PER_SECOND;
+}
+
 export function indexMessage(store: Store, m: MessageKey & { subject: string; sender: string; body: string }): void {
+  if (!accountRow(store, m.accountId)) return;
   store.atomic(() => {
     unindexMessage(store, m);
-    const { lastInsertRowid } = store
-      .sql('INSERT INTO search_map (account_id, folder, uidvalidity, uid) VALUES (?, ?, ?, ?)')
-      .run(m.accountId, m.folder, m.uidvalidity, m.uid);
+    const date = store
+      .sql('SELECT date_utc FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?')
+      .pluck()
+      .get(m.accountId, m.folder, m.uidvalidity, m.uid) as Ms | null | undefined;
+    const id = freeEntry(store, firstEntry(m.accountId, date ?? 0));
+    store
+      .sql('INSERT INTO search_map (id, account_id, folder, uidvalidity, uid) VALUES (?, ?, ?, ?, ?)')
+      .run(id, m.accountId, m.folder, m.uidvalidity, m.uid);
     store
       .sql('INSERT INTO message_search (rowid, subject, sender, body) VALUES (?, ?, ?, ?)')
-      .run(lastInsertRowid, m.subject, m.sender, m.body);
+      .run(id, searchable(m.subject), searchable(m.sender), searchable(m.body.slice(0, LONGEST_BODY)));
   });
 }
 
+function freeEntry(store: Store, from: number): bigint {
+  const last = store.sql('SELECT MAX(id) FROM search_map WHERE id >= ? AND id < ?').pluck();
+  let start = from;
+  for (;;) {
+    const taken = last.get(start, start + PER_SECOND) as number | null;
+    if (taken === null) return BigInt(start);
+    if (taken + 1 < start + PER_SECOND) return BigInt(taken + 1);
+    start += PER_SECOND;
+  }
+}
+
+/** Takes the text out of the index together with its entry, whether or not the message is still there. */
 export function unindexMessage(store: Store, key: MessageKey): void {
   store.atomic(() => {
     const id = store
@@ -31,4 +77,11 @@ export function unindexWhere(store: Store, where: string, values: (string | numb
     .all(...values) as number[];
   const forget = store.sql('DELETE FROM message_search WHERE rowid = ?');
   for (const id of ids.sort((one, other) => one - other)) forget.run(id);
+}
+
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu;
+
+/** Chinese and Japanese put no space between words: each character is a word of its own, a word of theirs a phrase. */
+export function searchable(text: string): string {
+  return text.replace(UNSPACED, ' $& ');
 }

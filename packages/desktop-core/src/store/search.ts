@@ -1,6 +1,128 @@
+import { type ParsedQuery, parseQuery } from '../query.ts';
 import type { Store } from './index.ts';
+import { folders } from './lists.ts';
 import type { MessageRow } from './messages.ts';
+import { entriesBetween, searchable } from './search-index.ts';
 
+type Filters = ParsedQuery['filters'];
+
+/** Up to this many hits of the words are looked at one by one; beyond, the filters are looked at first. */
+const FEW_HITS = 2_000;
+
+const AT_ENTRY = `m.account_id = e.account_id AND m.folder = e.folder AND m.uidvalidity = e.uidvalidity AND m.uid = e.uid`;
+const HITS = 'SELECT rowid FROM message_search WHERE message_search MATCH @words AND rowid >= @from AND rowid < @until';
+
+/** Newest first. Every condition of the query holds for what is answered. */
 export function search(store: Store, a: { accountId: number; query: string; limit: number }): MessageRow[] {
-  throw new Error('search: not built yet');
+  const { words, filters } = parseQuery(a.query);
+  const match = matchOf(words, filters.body);
+  const { conditions, values } = conditionsOf(store, a.accountId, filters);
+  if (match === '' && conditions.length === 0) return [];
+  const [from, until] = entriesBetween(a.accountId, filters.after, filters.before);
+  const asked = {
+    ...values,
+    accountId: a.accountId,
+    limit: a.limit,
+    words: match,
+    from,
+    until,
+    few: FEW_HITS,
+  };
+  const where = ['m.account_id = @accountId', ...conditions].join(' AND ');
+  // The texts of these queries depend on which filters are set, never on what was typed.
+  if (match === '') return store.sql(byHeaders(where)).all(asked) as MessageRow[];
+  const many =
+    conditions.length > 0 && store.sql(`SELECT COUNT(*) FROM (${HITS} LIMIT @few)`).pluck().get(asked) === FEW_HITS;
+  return store.sql(many ? byHeaders(`${where} AND ${IS_HIT}`) : byWords(where)).all(asked) as MessageRow[];
+}
+
+const IS_HIT = `
+  (SELECT e.id FROM search_map AS e WHERE ${AT_ENTRY}) IN (${HITS})`;
+
+function byHeaders(where: string): string {
+  return `SELECT m.* FROM messages AS m INDEXED BY messages_headers WHERE ${where} ORDER BY m.date_utc DESC LIMIT @limit`;
+}
+
+function byWords(where: string): string {
+  return `
+    SELECT m.* FROM message_search CROSS JOIN search_map AS e ON e.id = message_search.rowid
+    CROSS JOIN messages AS m ON ${AT_ENTRY}
+    WHERE message_search MATCH @words AND message_search.rowid >= @from AND message_search.rowid < @until AND ${where}
+    ORDER BY message_search.rowid DESC LIMIT @limit`;
+}
+
+/** What the index is asked for. Each word stands in quotes, where none of the index's own syntax counts. */
+function matchOf(words: ParsedQuery['words'], body: string | undefined): string {
+  const known = words.filter(({ value }) => hasWord(value));
+  const terms = known.map(({ value, quoted }, index) => {
+    const beginning = !quoted && index === known.length - 1;
+    return `${phrase(value)}${beginning ? '*' : ''}`;
+  });
+  if (body !== undefined && hasWord(body)) terms.push(`{body} : ${phrase(body)}`);
+  return terms.join(' AND ');
+}
+
+const phrase = (text: string) => `"${searchable(text).replaceAll('"', '""').replaceAll('\0', ' ')}"`;
+/** The index knows letters and digits only. */
+const hasWord = (text: string) => /[\p{L}\p{N}]/u.test(text);
+
+interface Conditions {
+  conditions: string[];
+  values: Record<string, string | number>;
+}
+
+function conditionsOf(store: Store, accountId: number, filters: Filters): Conditions {
+  const { from, to, subject, folder, after, before } = filters;
+  const conditions: string[] = [];
+  const values: Conditions['values'] = {};
+  const contains = (name: string, text: string, columns: string[]) => {
+    const { operator, pattern } = containing(text);
+    conditions.push(`(${columns.map((column) => `m.${column} ${operator.replace('?', `@${name}`)}`).join(' OR ')})`);
+    values[name] = pattern;
+  };
+  if (from !== undefined) contains('sender', from, ['from_addr']);
+  if (to !== undefined) contains('to', to, ['to_addrs', 'cc_addrs']);
+  if (subject !== undefined) contains('subject', subject, ['subject']);
+  if (folder !== undefined) {
+    conditions.push('m.folder IN (SELECT value FROM json_each(@folders))');
+    values.folders = JSON.stringify(foldersNamed(store, accountId, folder));
+  }
+  if (after !== undefined) {
+    conditions.push('m.date_utc >= @after');
+    values.after = after;
+  }
+  if (before !== undefined) {
+    conditions.push('m.date_utc < @before');
+    values.before = before;
+  }
+  if (filters.attachment) conditions.push('m.has_attachment = 1');
+  if (filters.starred) conditions.push('m.starred = 1');
+  if (filters.unread !== undefined) conditions.push(`${filters.unread ? 'NOT ' : ''}${SEEN}`);
+  return { conditions, values };
+}
+
+/** Either form of the read flag, as JSON writes it. */
+const SEEN = `(instr(m.flags, '"\\\\Seen"') > 0 OR instr(m.flags, '"Seen"') > 0)`;
+
+/** "Contains, in any case": LIKE knows the case of English letters only, and GLOB takes three times as long. */
+function containing(text: string): { operator: string; pattern: string } {
+  if (/^[\x20-\x7e]*$/.test(text)) {
+    return { operator: "LIKE ? ESCAPE '!'", pattern: `%${text.replace(/[!%_]/g, '!$&')}%` };
+  }
+  return { operator: 'GLOB ?', pattern: `*${Array.from(text, anyCase).join('')}*` };
+}
+
+function anyCase(character: string): string {
+  const forms = [character, character.toLowerCase(), character.toUpperCase()];
+  return `[${[...new Set(forms)].filter((form) => [...form].length === 1).join('')}]`;
+}
+
+/** By the whole path or by its last part, in any case. */
+function foldersNamed(store: Store, accountId: number, asked: string): string[] {
+  const wanted = asked.toLowerCase();
+  const names = folders(store, { accountId }).map(({ name }) => name);
+  return names.filter((name) => {
+    const path = name.toLowerCase();
+    return path === wanted || path.split(/[/.]/).at(-1) === wanted;
+  });
 }
