@@ -2,6 +2,7 @@ import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@velt
 import type { BrowserWindow } from '../shell/index.ts';
 import * as attach from './attach.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
+import { Hello, type HelloOptions } from './hello.ts';
 import type { UpdateStatus } from './ipc/operations/app.ts';
 import type { AnswerStored } from './ipc/operations/identities.ts';
 import type { ContextHint } from './ipc/operations/index.ts';
@@ -55,7 +56,7 @@ export const services = {
     putInWaiting() {},
     holdsQuit: () => false,
   }),
-  hello: (_: HelloOptions): Running => ({ start() {}, stop() {} }),
+  hello: (options: HelloOptions): Hello => new Hello(options),
 
   notifier: (_: NotifierOptions): Notifier => ({ arrived() {}, meeting() {}, clear() {} }),
   tray: (_: TrayOptions): MailTray => ({ hasIcon: () => false, setWaiting() {}, explainOnce() {}, destroy() {} }),
@@ -142,13 +143,6 @@ export interface UpdateMoments {
   putInWaiting(): void;
   /** Starts a fetched installer as the program closes, at most once a run; true when it stopped this quit for that. */
   holdsQuit(event: { preventDefault(): void }): boolean;
-}
-
-interface HelloOptions {
-  dir: string;
-  version: string;
-  isOff: () => boolean;
-  log: Log;
 }
 
 /** One mailbox after a fetch that gave the person more conversations to answer. */

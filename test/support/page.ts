@@ -1,9 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { inPage } from '../../src/main/check/page.ts';
+import type { MailPage } from '../../src/main/check/page-names.ts';
 import { AUTHORITY_FILE } from './certificate.ts';
 import { FakeImap } from './fake-imap.ts';
 import { FakeSmtp } from './fake-smtp.ts';
-import type { MailPage } from './page-names.ts';
 import { type Computer, newComputer, Program, until } from './program.ts';
 import { ANN, deliverSamples } from './sample-mail.ts';
 
@@ -80,8 +81,7 @@ export class LivePage implements AsyncDisposable {
     work: (page: MailPage, ...given: Given) => Answer,
     ...given: Given
   ): Promise<Awaited<Answer>> {
-    const values = given.map((value) => JSON.stringify(value) ?? 'undefined');
-    return this.program.page(`(${work})(${['globalThis', ...values].join(', ')})`);
+    return this.program.page(inPage(work, ...given));
   }
 
   /** Waits until it holds in the page. */

@@ -1,0 +1,33 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { app, BrowserWindow, Notification, shell, Tray, testing } from '../../shell/index.ts';
+import { behindTheScreen } from '../behind-the-screen.ts';
+import { tagged } from '../log.ts';
+
+const log = tagged('behind');
+
+/**
+ * Prepares this process to run the real program on a computer that somebody may be using: with a profile of its own,
+ * drawn where nobody sees it, and with nothing that leaves for the desktop. Called before the shell is ready.
+ */
+export function runBehindTheScreen(prefix: string): void {
+  testing?.begin();
+  app.setPath('userData', mkdtempSync(join(tmpdir(), prefix)));
+  // Windows stops drawing a window that others cover, and a picture of it would never come.
+  app.commandLine.appendSwitch('disable-features', 'CalculateNativeWinOcclusion');
+
+  BrowserWindow.prototype.show = function () {
+    behindTheScreen(this);
+  };
+  BrowserWindow.prototype.focus = () => {};
+  Notification.prototype.show = function () {
+    log('a notification, not shown:', this.title);
+  };
+  Tray.prototype.displayBalloon = ({ title = '' }) => {
+    log('a tray balloon, not shown:', title);
+  };
+  shell.openExternal = async (address) => {
+    log('not opened outside the app:', address);
+  };
+}
