@@ -1,9 +1,10 @@
 import { messageOf } from './call.ts';
 import { openComposer } from './composer/composer.ts';
-import { noteTrouble } from './composer/drafts.ts';
+import { noteTrouble } from './composer/notes.ts';
 import { $ } from './elements.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
+import { emptySearch } from './list/search.ts';
 import { neighbours } from './neighbours.ts';
 import { said } from './notices.ts';
 import { switchAccount } from './rail/mailboxes.ts';
@@ -42,6 +43,7 @@ export function listenForPushes(): void {
 async function showCourt(mailbox: number): Promise<void> {
   if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
   setView({ state: 'yours', folder: null, localView: null });
+  emptySearch();
   clearPicked();
   paintRail();
   await refreshList().catch(() => {});

@@ -1,4 +1,5 @@
 import { $ } from './elements.ts';
+import { openSetup } from './setup/setup.ts';
 import { accounts } from './state.ts';
 
 export function openSettings(): void {
@@ -13,12 +14,8 @@ export function closeSettings(): void {
 function addAnotherMailbox(): void {
   closeSettings();
   for (const id of ['mail', 'welcome']) $(id).hidden = true;
-  $('setup').hidden = false;
   $('setup-back').hidden = accounts.length === 0;
-  $('in-pass', HTMLInputElement).value = '';
-  const address = $('in-email', HTMLInputElement);
-  address.value = '';
-  address.focus();
+  openSetup();
 }
 
 function backToMail(): void {

@@ -27,6 +27,7 @@ import {
   soloThread,
   unified,
 } from './state.ts';
+import { restoreAfterLeave } from './triage/leaving.ts';
 
 /** Runs once, when everything else on the page is in place. */
 export async function start(): Promise<void> {
@@ -35,6 +36,7 @@ export async function start(): Promise<void> {
     listenForMenuCommands();
     listenForContextActions();
     restoreLayout();
+    void restoreAfterLeave();
     await showVersion();
     setAccounts(await call(vtr.mailboxes()));
     if (accounts.length > 0) await showMail();

@@ -1,5 +1,6 @@
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
+import { emptySearch } from './list/search.ts';
 import { paintRail } from './rail/rail.ts';
 import { clearReader } from './reader/reader.ts';
 import { type Court, items, openIndex, type Row, setView } from './state.ts';
@@ -12,8 +13,10 @@ export function openRef(): Pick<Row, 'accountId' | 'folder' | 'uidvalidity' | 'u
   return { folder, uidvalidity, uid, threadId, ...(accountId === undefined ? {} : { accountId }) };
 }
 
-async function showList(view: Parameters<typeof setView>[0]): Promise<void> {
-  setView({ ...view, localView: null });
+/** Shows another list: what is not named stays, but for a search and a local list. */
+export async function showList(view: Parameters<typeof setView>[0]): Promise<void> {
+  setView({ localView: null, ...view });
+  emptySearch();
   clearPicked();
   paintRail();
   clearReader();

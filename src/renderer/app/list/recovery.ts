@@ -1,2 +1,47 @@
+import { call } from '../call.ts';
+import { openDraft, refreshDraftCount } from '../composer/drafts.ts';
+import { $ } from '../elements.ts';
+import { sayShort } from '../notices.ts';
+import { accountId, recovered, setRecovered } from '../state.ts';
+
+/** The mailbox they lie in. In All mailboxes the one in hand changes with every row that is opened. */
+let recoveredIn = 0;
+
 /** Offers drafts that a run was still holding when it stopped. */
-export async function refreshRecovery(): Promise<void> {}
+export async function refreshRecovery(): Promise<void> {
+  const mailbox = accountId;
+  if (mailbox === null) return;
+  const drafts = await call(vtr.recoveredDrafts(mailbox)).catch(() => []);
+  if (mailbox !== accountId) return;
+  recoveredIn = mailbox;
+  setRecovered(drafts);
+  paintRecovery();
+}
+
+function paintRecovery(): void {
+  const [newest] = recovered;
+  $('recovery').hidden = !newest;
+  if (!newest) return;
+  const subject = newest.subject || '(no subject)';
+  const text =
+    recovered.length === 1
+      ? `The app closed unexpectedly and this was still open: “${subject}”. It was saved.`
+      : `The app closed unexpectedly and ${recovered.length} messages were still open. They were all saved — the most recent is “${subject}”.`;
+  sayShort($('recovery-text'), text);
+  $('recovery-open').textContent = recovered.length === 1 ? 'Open it' : 'Open that one';
+}
+
+$('recovery-open').addEventListener('click', () => {
+  const [newest, ...others] = recovered;
+  setRecovered(others);
+  paintRecovery();
+  if (newest) void openDraft(newest.id, recoveredIn).catch(() => {});
+});
+
+$('recovery-keep').addEventListener('click', () => {
+  const ids = recovered.map(({ id }) => id);
+  setRecovered([]);
+  paintRecovery();
+  vtr.keepDrafts(recoveredIn, ids).catch(() => {});
+  refreshDraftCount().catch(() => {});
+});

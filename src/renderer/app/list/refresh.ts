@@ -1,2 +1,127 @@
-/** Reads and redraws the list of the present view. Rejects with the first refusal. */
-export async function refreshList(): Promise<void> {}
+import { $ } from '../elements.ts';
+import { noteAboveList } from '../notices.ts';
+import { folderLabel } from '../rail/folder-names.ts';
+import { refreshFolders } from '../rail/folders.ts';
+import { folder, localView, type Row, setItems, state, unified } from '../state.ts';
+import { counted } from '../words.ts';
+import { arrange, arrangement, filteredAwayText, searchedFor } from './arrangement.ts';
+import { COURT_WORDS } from './courts.ts';
+import { drawRows } from './draw.ts';
+import { paintEmpty } from './empty.ts';
+import { askMailboxes, joinPages, joinRows } from './every-mailbox.ts';
+import { renderDoneRows, renderDraftRows } from './local-rows.ts';
+import { renderRows } from './rows.ts';
+import { offerServerSearch } from './server-search.ts';
+
+let newestRefresh: Promise<void> = Promise.resolve();
+let refreshes = 0;
+
+/**
+ * Reads and redraws the list of the present view. Only the newest refresh paints; the others end when it has, so that
+ * whoever waited finds the present rows. Rejects with the first refusal.
+ */
+export function refreshList(): Promise<void> {
+  const mine = ++refreshes;
+  newestRefresh = readView().then(
+    (paint) => (mine === refreshes ? paint() : newestRefresh),
+    (failure) => {
+      if (mine !== refreshes) return newestRefresh;
+      throw failure;
+    },
+  );
+  return newestRefresh;
+}
+
+/** Nothing that was on screen can be pressed any more, and nothing on its way is painted. */
+export function emptyList(): void {
+  refreshes += 1;
+  newestRefresh = Promise.resolve();
+  setItems([]);
+  drawRows([]);
+  paintEmpty(null);
+}
+
+/** Asks for what the list shows now, and answers how to draw it. */
+function readView(): Promise<() => void> {
+  if (localView === 'drafts') return readDrafts();
+  if (localView === 'done') return readDone();
+  const query = searchedFor();
+  return query ? readSearch(query) : readCourt();
+}
+
+function paintHeading(title: string): void {
+  $('view-title').textContent = title;
+  $('view-title').title = title;
+  // The line about messages on their way out belongs to the mail.
+  document.body.classList.toggle('list-local', localView !== null);
+}
+
+async function readDrafts(): Promise<() => void> {
+  const drafts = joinRows(await askMailboxes(vtr.drafts)).sort((one, other) => other.updated_at - one.updated_at);
+  return () => {
+    paintHeading('Drafts');
+    setItems([]);
+    renderDraftRows(drafts);
+  };
+}
+
+async function readDone(): Promise<() => void> {
+  const done = joinRows(await askMailboxes(vtr.recentlyDone)).sort((one, other) => other.doneAt - one.doneAt);
+  return () => {
+    paintHeading('Recently done');
+    setItems([]);
+    renderDoneRows(done);
+  };
+}
+
+/** Draws the rows that pass the filters. */
+function paintRows(found: Row[], emptyText: string, searching = false): void {
+  const rows = arrange(found);
+  setItems(rows);
+  renderRows(rows, found.length > rows.length ? filteredAwayText() : emptyText, searching);
+}
+
+async function readSearch(query: string): Promise<() => void> {
+  const answers = await askMailboxes((id) => vtr.searchMail(id, query));
+  const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.hits } })));
+  const unchecked = answers.reduce((sum, { got }) => sum + got.unchecked, 0);
+  return () => {
+    paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
+    if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
+    else if (unchecked > 0) {
+      noteAboveList(`Still checking older mail for attachments — ${counted(unchecked, 'message')} to go.`);
+    }
+    offerServerSearch(query);
+  };
+}
+
+async function readCourt(): Promise<() => void> {
+  const view = { folder: unified() ? null : folder, sort: arrangement.sort };
+  const answers = await askMailboxes((id) => vtr.inbox(id, state, view));
+  const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.threads } })));
+  return () => {
+    const { title, empty } = COURT_WORDS[state];
+    for (const court of ['yours', 'theirs', 'none'] as const) {
+      paintCount(
+        `n-${court}`,
+        answers.map(({ got }) => got.counts[court]),
+      );
+    }
+    paintCount(
+      'n-later',
+      answers.map(({ got }) => got.later),
+    );
+    paintHeading(view.folder === null ? title : `${title} · ${folderLabel(view.folder)}`);
+    paintRows(rows, empty);
+    if (capped) {
+      noteAboveList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
+    }
+    // Whatever changed the list may have changed how much is unread in them.
+    if (!unified()) refreshFolders().catch(() => {});
+  };
+}
+
+function paintCount(id: string, counts: number[]): void {
+  const sum = counts.reduce((total, count) => total + count, 0);
+  $(id).textContent = sum > 0 ? String(sum) : '';
+}

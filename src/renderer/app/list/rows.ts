@@ -1,4 +1,143 @@
-import type { Row } from '../state.ts';
+import { $, avatar, icon, make } from '../elements.ts';
+import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
+import { localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
+import { paintDeleteArm } from '../triage/deleting.ts';
+import { counted, shortTime } from '../words.ts';
+import { COURT_WORDS } from './courts.ts';
+import { drawRows } from './draw.ts';
+import { paintEmpty } from './empty.ts';
+import { isOverdue, mailboxChip, mailboxTag, waitingLabel, whoWith } from './row-words.ts';
+
+/** Rows of the list, not the lines between them. */
+export const mailRows = (): HTMLElement[] => [...$('list').querySelectorAll<HTMLElement>('.msg[data-index]')];
 
 /** Draws `items` into the list. */
-export function renderRows(_rows: Row[], _emptyText: string, _searching = false): void {}
+export function renderRows(rows: Row[], emptyText: string, searching = false): void {
+  const faces = rows.map((row) => faceOf(row, searching));
+  const elements = drawRows(
+    faces.map((face, index) => ({
+      // A search finds messages, and several can be of one conversation.
+      key: `${searching ? messageKey(rows[index]) : rowKeyOf(rows[index])}`,
+      look: face,
+      content: () => rowContent(face),
+    })),
+  );
+  setOpen(openId === null ? -1 : rows.findIndex((row) => rowKeyOf(row) === openId), openId);
+  for (const [index, row] of rows.entries()) {
+    const [element, face] = [elements[index], faces[index]];
+    if (element && face) dressRow(element, row, index, face);
+  }
+  paintDeleteArm();
+  paintEmpty(rows.length > 0 ? null : emptyText, searching ? 'search' : COURT_WORDS[state].iconName);
+}
+
+const messageKey = (row: Row | undefined): string =>
+  `${row?.accountId ?? ''}/${row?.folder}:${row?.uidvalidity}:${row?.uid}`;
+
+/** What a row shows, but for its marks. */
+interface RowFace {
+  from: string;
+  outbound: boolean;
+  who: string;
+  when: string;
+  overdue: boolean;
+  subject: string;
+  preview: string;
+  /** In All mailboxes. Its name depends on what the others are called. */
+  mailbox: { id: number; tag: string } | null;
+  messages: number;
+  back: string;
+}
+
+function faceOf(row: Row, searching: boolean): RowFace {
+  const waiting = state === 'theirs' && !searching && row.waitingMs ? row.waitingMs : null;
+  return {
+    from: row.from,
+    outbound: row.outbound,
+    who: whoWith(row),
+    when: waiting === null ? shortTime(row.date) : waitingLabel(waiting),
+    overdue: waiting !== null && isOverdue(waiting),
+    subject: row.subject || '(no subject)',
+    preview: row.preview ?? '',
+    mailbox: unified() ? { id: acctOf(row), tag: mailboxTag(acctOf(row)) } : null,
+    messages: row.messages ?? 1,
+    back: row.snoozedUntil ? shortTime(row.snoozedUntil) : '',
+  };
+}
+
+function rowContent(face: RowFace): Node[] {
+  const pick = make('button', 'msg-pick', avatar(face.from, { outbound: face.outbound }), icon('check'));
+  pick.type = 'button';
+  pick.ariaLabel = `Select: ${face.subject}`;
+  const star = make('button', 'msg-star', icon('star'));
+  star.type = 'button';
+  return [pick, rowBody(face), star, rowActions(face.subject)];
+}
+
+function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back }: RowFace): HTMLElement {
+  const top = make('div', 'msg-top', make('span', 'msg-from', who), make('span', 'msg-when', when));
+  top.lastElementChild?.classList.toggle('overdue', overdue);
+  const body = make('div', 'msg-body', top, make('div', 'msg-subj', subject));
+  if (preview) body.append(make('div', 'msg-preview', preview));
+  const marks = make('div', 'msg-marks');
+  if (mailbox) marks.append(mailboxChip(mailbox.id));
+  if (messages > 1) {
+    const count = make('span', 'count', String(messages));
+    count.title = `${counted(messages, 'message')} in this conversation`;
+    marks.append(count);
+  }
+  if (back) marks.append(make('span', 'msg-snoozed', icon('clock'), back));
+  if (marks.hasChildNodes()) body.append(marks);
+  return body;
+}
+
+const ROW_ACTIONS = [
+  ['done', 'Done', 'check'],
+  ['later', 'Later today', 'clock'],
+  ['delete', 'Delete', 'trash'],
+] as const;
+
+function rowActions(subject: string): HTMLElement {
+  const buttons = ROW_ACTIONS.map(([act, title, iconName]) => {
+    const button = make('button', 'msg-act', icon(iconName));
+    button.type = 'button';
+    button.dataset.act = act;
+    button.title = title;
+    button.ariaLabel = `${title}: ${subject}`;
+    return button;
+  });
+  return make('div', 'msg-acts', ...buttons);
+}
+
+/** What changes without the row being another one. */
+function dressRow(element: HTMLElement, row: Row, index: number, { who, subject, when }: RowFace): void {
+  element.className = row.unread ? 'msg unread' : 'msg';
+  element.role = 'article';
+  element.ariaLabel = `${row.unread ? 'Unread: ' : ''}${who}, ${subject}, ${when}`;
+  element.tabIndex = 0;
+  element.dataset.index = String(index);
+  element.draggable = !unified() && localView === null && row.threadId !== '';
+  markOpen(element, index === openIndex);
+  markPicked(element, picked.has(pickKeyOf(row)));
+  markStar(element, row.starred === true);
+}
+
+function markOpen(element: HTMLElement, open: boolean): void {
+  element.classList.toggle('open', open);
+  element.ariaCurrent = open ? 'true' : null;
+}
+
+export function markPicked(element: HTMLElement, isPicked: boolean): void {
+  element.classList.toggle('picked', isPicked);
+  const tick = element.querySelector('.msg-pick');
+  if (tick) tick.ariaPressed = String(isPicked);
+}
+
+export function markStar(element: HTMLElement, starred: boolean): void {
+  const star = element.querySelector<HTMLElement>('.msg-star');
+  if (!star) return;
+  star.classList.toggle('on', starred);
+  star.ariaPressed = String(starred);
+  star.title = starred ? 'Remove star' : 'Star this';
+  star.ariaLabel = star.title;
+}

@@ -1,6 +1,119 @@
-import type { Row } from '../state.ts';
+import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
+import { call } from '../call.ts';
+import { $, make } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { refreshList } from '../list/refresh.ts';
+import { said } from '../notices.ts';
+import { folderLabel, folderPath } from '../rail/folder-names.ts';
+import { fetchTheRest } from '../rail/get-mail.ts';
+import { mailboxOnScreen } from '../rail/on-screen.ts';
+import { acctOf, unpickKey } from '../row-keys.ts';
+import { accountId, picked, type Row } from '../state.ts';
+import { forEachConversation } from './bulk.ts';
+import { leavingPlan, watchReader } from './leaving.ts';
+import { fileAway, sayMoved } from './triage.ts';
+
+interface MovePicker {
+  move: (folder: string) => Promise<void>;
+  /** Where the keyboard was. */
+  from: Element | null;
+}
+
+let movePicker: MovePicker | null = null;
 
 /** Opens the Move picker for one conversation. */
-export async function openMove(_row: Row): Promise<void> {}
+export async function openMove(row: Row): Promise<void> {
+  // Noted while the keyboard is still on the row.
+  const plan = leavingPlan(row);
+  const account = acctOf(row);
+  const others = await foldersToPick(account, ({ name }) => name !== row.folder);
+  if (others?.length === 0) return said('There is nowhere else to move this yet.');
+  const move = (folder: string): Promise<void> =>
+    fileAway(row, {
+      plan,
+      ask: (mailbox, threadId) => vtr.moveThread(mailbox, threadId, folder),
+      failed: `Could not move that to ${folderLabel(folder)}.`,
+      tell: ({ moved }) => {
+        sayMoved(moved, `Moved to ${folderLabel(folder)}.`);
+        if (moved > 0) void fetchTheRest([account]);
+      },
+    });
+  if (others) openPicker(others, others.length === 1 ? 'One other folder.' : `${others.length} other folders.`, move);
+}
 
-export function closeMove(): void {}
+export async function openMoveOfPicked(): Promise<void> {
+  const keys = [...picked];
+  const [account = accountId, ...others] = new Set(keys.map((key) => unpickKey(key).account));
+  if (others.length > 0) return said('Move works one mailbox at a time. Pick from one.');
+  const folders = await foldersToPick(account ?? 0);
+  if (folders?.length === 0) return said('There is nowhere else to move these yet.');
+  if (folders) openPicker(folders, `Move ${keys.length} to:`, (folder) => moveConversations(keys, folder));
+}
+
+/** Only folders that mail is held from: moved into another one, mail would vanish from the program. */
+async function foldersToPick(
+  account: number,
+  offered: (folder: HeldFolder) => boolean = () => true,
+): Promise<HeldFolder[] | null> {
+  const here = mailboxOnScreen();
+  try {
+    const folders = await call(vtr.folders(account));
+    return mailboxOnScreen() === here ? folders.filter(offered) : null;
+  } catch (failure) {
+    wentWrong('Could not read the folders.', failure);
+    return null;
+  }
+}
+
+function openPicker(folders: HeldFolder[], note: string, move: MovePicker['move']): void {
+  movePicker = { move, from: document.activeElement };
+  const options = folders.map(({ name }) => {
+    const option = make('option', '', folderPath(name));
+    option.value = name;
+    return option;
+  });
+  $('move-folder').replaceChildren(...options);
+  $('move-note').textContent = note;
+  $('move-picker').hidden = false;
+  $('move-folder').focus();
+}
+
+export function closeMove(): void {
+  const from = movePicker?.from;
+  movePicker = null;
+  $('move-picker').hidden = true;
+  if (from instanceof HTMLElement && from.isConnected) from.focus({ preventScroll: true });
+}
+
+/** Rows of the list were dropped on a folder of the rail. */
+export async function dropOnFolder(keys: string[], folder: string): Promise<void> {
+  if (keys.some((key) => unpickKey(key).account !== accountId)) {
+    return said('Drag mail to a folder of its own mailbox.');
+  }
+  await moveConversations(keys, folder);
+}
+
+async function moveConversations(keys: string[], folder: string): Promise<void> {
+  const label = folderLabel(folder);
+  const closeReaderIfGone = watchReader();
+  const touched = new Set<number>();
+  let moved = 0;
+  await forEachConversation(keys, `Could not move that to ${label}.`, async (account, threadId) => {
+    const answer = await call(vtr.moveThread(account, threadId, folder));
+    if (answer.moved === 0) return;
+    moved += 1;
+    touched.add(account);
+  });
+  if (moved > 0) said(`${moved} moved to ${label}.`);
+  await refreshList().catch(() => {});
+  closeReaderIfGone();
+  if (moved > 0) void fetchTheRest([...touched]);
+}
+
+$('move-cancel').addEventListener('click', closeMove);
+$('move-go').addEventListener('click', () => {
+  const picker = movePicker;
+  const folder = $('move-folder', HTMLSelectElement).value;
+  closeMove();
+  if (picker && folder) void picker.move(folder);
+});

@@ -1,43 +1,156 @@
-import type { Conversation } from '../row-keys.ts';
-import type { Row } from '../state.ts';
-import type { Undoable } from '../undo.ts';
+import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { refreshList } from '../list/refresh.ts';
+import { mailRows, markStar } from '../list/rows.ts';
+import { said, sayShort } from '../notices.ts';
+import { fetchTheRest } from '../rail/get-mail.ts';
+import { mailboxOnScreen } from '../rail/on-screen.ts';
+import { acctOf, type Conversation, rowKeyOf } from '../row-keys.ts';
+import { items, openId, openIndex, type Row } from '../state.ts';
+import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
+import { shortTime } from '../words.ts';
+import { afterLeaving, conversationKey, type LeavingPlan, leavingPlan } from './leaving.ts';
 
-export async function markDone(_row: Conversation): Promise<void> {}
+export { armDelete, deleteConversation, deleteForGood } from './deleting.ts';
+export { afterLeaving, leavingPlan } from './leaving.ts';
 
-export async function undoDone(_what: Extract<Undoable, { kind: 'done' }>): Promise<void> {}
+const redrawn = (): Promise<void> => refreshList().catch(() => {});
 
-export async function snoozeThread(_row: Conversation, _until: number): Promise<void> {}
+interface Deed<Answer> {
+  ask: (account: number, threadId: string) => Promise<ReplyEnvelope<Answer>>;
+  /** The headline when it is refused. */
+  failed: string;
+  /** Tells the person how it went. Not called when they have gone to another mailbox. */
+  tell: (answer: Answer, account: number) => void;
+  /** Made earlier, where the keyboard has left the row since. */
+  plan?: LeavingPlan;
+}
 
-export async function undoSnooze(_what: Extract<Undoable, { kind: 'later' }>): Promise<void> {}
+/** Does to a conversation what takes it off the list, and shows what comes after it. */
+export async function fileAway<Answer>(
+  row: Conversation,
+  { ask, failed, tell, plan = leavingPlan(row) }: Deed<Answer>,
+): Promise<void> {
+  if (!row.threadId) return;
+  const here = mailboxOnScreen();
+  const account = acctOf(row);
+  try {
+    const answer = await call(ask(account, row.threadId));
+    if (mailboxOnScreen() === here) tell(answer, account);
+  } catch (failure) {
+    wentWrong(failed, failure);
+  }
+  await redrawn();
+  await afterLeaving(plan);
+}
 
-/** The first press arms, the second deletes. */
-export function armDelete(_row: Row, _button?: HTMLElement): void {}
+/** The server can have nothing left to move. */
+export const sayMoved = (moved: number, words: string): void =>
+  sayShort($('sync-line'), moved > 0 ? words : 'Nothing was moved.');
 
-export async function deleteForGood(_row: Conversation): Promise<void> {}
+export function markDone(row: Conversation): Promise<void> {
+  // What a menu or the reader names may carry no subject.
+  const subject = items.find((each) => rowKeyOf(each) === conversationKey(row))?.subject || 'that conversation';
+  return fileAway(row, {
+    ask: (account, threadId) => vtr.setDone(account, threadId, true),
+    failed: 'Could not mark that as done.',
+    tell: (_answer, accountId) => offerUndo(`Done: ${subject}`, { kind: 'done', accountId, threads: row.threadId }),
+  });
+}
 
-export async function muteConversation(_row: Conversation, _on: boolean): Promise<void> {}
+/** Takes back what the undo bar offers; the reader stays where it is. */
+async function undoDeed(what: string, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+    closeUndo();
+  } catch (failure) {
+    wentWrong(what, failure);
+  }
+  await redrawn();
+}
 
-export async function toggleStar(_row: Row): Promise<void> {}
+export const undoDone = ({ accountId, threads }: Extract<Undoable, { kind: 'done' }>): Promise<void> =>
+  undoDeed('Could not put that back.', async () => {
+    for (const threadId of [threads].flat()) await call(vtr.setDone(accountId, threadId, false));
+  });
+
+export const undoSnooze = ({ accountId, threadId }: Extract<Undoable, { kind: 'later' }>): Promise<void> =>
+  undoDeed('Could not bring that back.', () => call(vtr.snooze(accountId, threadId, null)));
+
+export const snoozeThread = (row: Conversation, until: number): Promise<void> =>
+  fileAway(row, {
+    ask: (account, threadId) => vtr.snooze(account, threadId, until),
+    failed: 'Could not put that away.',
+    tell: (_answer, accountId) =>
+      offerUndo(`Put away until ${shortTime(until)}`, { kind: 'later', accountId, threadId: row.threadId }),
+  });
+
+export const junkIt = (row: Conversation): Promise<void> =>
+  fileAway(row, {
+    ask: vtr.junk,
+    failed: 'Could not move that to Junk.',
+    tell: ({ moved, sender }) =>
+      sayMoved(moved, sender ? `Moved to Junk. New mail from ${sender} goes there too.` : 'Moved to Junk.'),
+  });
+
+export const notJunk = (row: Conversation): Promise<void> =>
+  fileAway(row, {
+    ask: vtr.notJunk,
+    failed: 'Could not move that back to your inbox.',
+    tell: ({ moved, sender }, account) => {
+      const stays = sender ? ` Mail from ${sender} stays there now.` : '';
+      sayMoved(moved, `Back in your inbox.${stays}`);
+      if (moved > 0) void fetchTheRest([account]);
+    },
+  });
+
+const JUNK_NAME = /(?:^|[/.])(?:junk|spam|junk e-?mail|junk mail|bulk mail)$/i;
+
+/** The reader then offers the way back. */
+export const isJunkFolder = (name: string): boolean => JUNK_NAME.test(name);
+
+export async function muteConversation(row: Conversation, on: boolean): Promise<void> {
+  if (on) {
+    return fileAway(row, {
+      ask: (account, threadId) => vtr.setMuted(account, threadId, true),
+      failed: 'Could not mute that conversation.',
+      tell: () => said('Muted. New replies go straight to Done.'),
+    });
+  }
+  try {
+    await call(vtr.setMuted(acctOf(row), row.threadId, false));
+    said('Unmuted. New replies come to you again.');
+  } catch (failure) {
+    wentWrong('Could not unmute that conversation.', failure);
+  }
+}
+
+/** The row shows it at once: the server takes its time. */
+export async function starRow(row: Row, on: boolean): Promise<void> {
+  row.starred = on;
+  const element = mailRows()[items.indexOf(row)];
+  if (element) markStar(element, on);
+  try {
+    await call(vtr.setStarred(acctOf(row), row.threadId, on));
+  } catch (failure) {
+    wentWrong('Could not change that star.', failure);
+    await redrawn();
+  }
+}
+
+export async function toggleStar(row: Row): Promise<void> {
+  const button = $('reader').querySelector<HTMLElement>('[data-action="star"]');
+  // The reader's own button also changes its words.
+  if (button && rowKeyOf(row) === openId) return button.click();
+  said(row.starred ? 'Star taken off.' : 'Starred.');
+  await starRow(row, !row.starred);
+  await redrawn();
+}
 
 /** What a key or a menu command acts on: the focused row, else the open conversation. */
 export function targetThread(): Row | null {
-  return null;
+  const focused = document.activeElement?.closest<HTMLElement>('#list .msg[data-index]');
+  return items[focused ? Number(focused.dataset.index) : openIndex] ?? null;
 }
-
-export async function deleteConversation(_row: Conversation): Promise<void> {}
-
-export async function junkIt(_row: Conversation): Promise<void> {}
-
-export async function notJunk(_row: Conversation): Promise<void> {}
-
-/** The reader offers "Not junk" there. */
-export const isJunkFolder = (_folder: string): boolean => false;
-
-export interface LeavePlan {
-  key: string | null;
-}
-
-/** Where the reader goes when this conversation leaves the list. Made before anything changes. */
-export const leavingPlan = (_row: Conversation): LeavePlan => ({ key: null });
-
-export async function afterLeaving(_plan: LeavePlan): Promise<void> {}

@@ -1,0 +1,86 @@
+import { $ } from '../elements.ts';
+import { mailboxOnScreen } from '../rail/on-screen.ts';
+import { folder, localView, state } from '../state.ts';
+import { arrangement, searchedFor } from './arrangement.ts';
+
+/** A row as it is to be drawn. */
+interface DrawnRow {
+  /** Names it across redraws. */
+  key: string;
+  /** Everything that its content shows. */
+  look: unknown;
+  content: () => Node[];
+}
+
+const drawnRows = new WeakMap<Element, { key: string; look: string }>();
+let drawnList = '';
+
+/** Another one begins at its top. */
+const listOnScreen = (): string =>
+  JSON.stringify([
+    mailboxOnScreen(),
+    state,
+    folder,
+    localView,
+    searchedFor(),
+    arrangement.sort,
+    ...arrangement.filters,
+  ]);
+
+/**
+ * Makes the list hold these rows and nothing else, and answers their elements. A row that was there before keeps its
+ * element: the pointer, a drag, the keyboard or a press under way can be on it.
+ */
+export function drawRows(rows: DrawnRow[]): HTMLElement[] {
+  const list = $('list');
+  const held = heldControl();
+  const before = new Map<string, HTMLElement>();
+  for (const child of [...list.children]) {
+    const key = drawnRows.get(child)?.key;
+    if (child instanceof HTMLElement && key !== undefined && !before.has(key)) before.set(key, child);
+    else child.remove();
+  }
+  const elements = rows.map(({ key, look, content }) => {
+    const element = before.get(key) ?? document.createElement('div');
+    before.delete(key);
+    const looks = JSON.stringify(look);
+    if (drawnRows.get(element)?.look !== looks) element.replaceChildren(...content());
+    drawnRows.set(element, { key, look: looks });
+    return element;
+  });
+  for (const gone of before.values()) gone.remove();
+  let place = list.firstElementChild;
+  for (const element of elements) {
+    if (element === place) place = place.nextElementSibling;
+    else list.insertBefore(element, place);
+  }
+  const which = listOnScreen();
+  if (which !== drawnList) list.scrollTop = 0;
+  drawnList = which;
+  if (held) holdAgain(held, elements);
+  return elements;
+}
+
+interface HeldControl {
+  key: string;
+  /** Empty for the row itself. */
+  control: string;
+}
+
+/** Where in the list the keyboard is. */
+function heldControl(): HeldControl | null {
+  const focused = document.activeElement;
+  const row = focused?.closest('#list > *');
+  const key = row && drawnRows.get(row)?.key;
+  if (!(focused instanceof HTMLElement) || !key) return null;
+  const { act } = focused.dataset;
+  return { key, control: focused === row ? '' : act ? `[data-act="${act}"]` : `.${focused.classList[0]}` };
+}
+
+/** Moving or refilling a row takes the keyboard from it. */
+function holdAgain({ key, control }: HeldControl, elements: HTMLElement[]): void {
+  if (document.activeElement !== document.body) return;
+  const row = elements.find((element) => drawnRows.get(element)?.key === key);
+  const found = control ? row?.querySelector<HTMLElement>(control) : row;
+  found?.focus({ preventScroll: true });
+}

@@ -1,0 +1,83 @@
+import { openDraft } from '../composer/drafts.ts';
+import { $ } from '../elements.ts';
+import { openThread } from '../reader/reader.ts';
+import { acctOf, pickKeyOf } from '../row-keys.ts';
+import { items, picked, type Row, setDraggingMail } from '../state.ts';
+import { armDelete } from '../triage/deleting.ts';
+import { laterToday } from '../triage/times.ts';
+import { markDone, snoozeThread, starRow } from '../triage/triage.ts';
+import { pickHere } from './picks.ts';
+
+// One listener for the whole list: its rows come and go.
+
+interface RowHit {
+  row: Row;
+  index: number;
+  /** The button in the row, if it was one. */
+  button: HTMLElement | null;
+}
+
+function hitRow({ target }: Event): RowHit | null {
+  const element = target instanceof Element ? target.closest<HTMLElement>('.msg[data-index]') : null;
+  const index = Number(element?.dataset.index);
+  const row = items[index];
+  if (!element || !row || !(target instanceof Element)) return null;
+  return { row, index, button: target.closest('button') };
+}
+
+function pressRowButton({ row, index }: RowHit, button: HTMLElement, range: boolean): unknown {
+  if (button.matches('.msg-pick')) return pickHere(index, range);
+  if (button.matches('.msg-star')) return starRow(row, !row.starred);
+  switch (button.dataset.act) {
+    case 'done':
+      return markDone(row);
+    case 'later':
+      return snoozeThread(row, laterToday());
+    case 'delete':
+      return armDelete(row, button);
+  }
+}
+
+function openDraftOf({ target }: Event): void {
+  const { id, account } = (target instanceof Element && target.closest<HTMLElement>('.msg[data-id]')?.dataset) || {};
+  if (id) void openDraft(Number(id), Number(account)).catch(() => {});
+}
+
+const rowsPane = $('list');
+
+rowsPane.addEventListener('click', (event) => {
+  const hit = hitRow(event);
+  if (!hit) return openDraftOf(event);
+  if (hit.button) void pressRowButton(hit, hit.button, event.shiftKey);
+  else if (event.shiftKey || event.ctrlKey || event.metaKey) pickHere(hit.index, event.shiftKey);
+  else void openThread(hit.index);
+});
+
+rowsPane.addEventListener('dblclick', (event) => {
+  const hit = hitRow(event);
+  if (!hit || hit.button) return;
+  vtr.openMessageWindow(acctOf(hit.row), hit.row.threadId, hit.row.subject).catch(() => {});
+});
+
+rowsPane.addEventListener('keydown', (event) => {
+  // In a row's button, Enter presses the button.
+  if (event.key !== 'Enter' || !(event.target instanceof Element) || !event.target.matches('.msg')) return;
+  const hit = hitRow(event);
+  if (hit) void openThread(hit.index);
+  else openDraftOf(event);
+});
+
+rowsPane.addEventListener('dragstart', (event) => {
+  const hit = hitRow(event);
+  if (!hit) return;
+  const key = pickKeyOf(hit.row);
+  setDraggingMail(picked.has(key) ? [...picked] : [key]);
+  if (!event.dataTransfer) return;
+  event.dataTransfer.effectAllowed = 'move';
+  event.dataTransfer.setData('text/plain', hit.row.subject);
+});
+
+rowsPane.addEventListener('dragend', () => {
+  setDraggingMail(null);
+  for (const entry of document.querySelectorAll('.rail-item.drop-on')) entry.classList.remove('drop-on');
+});

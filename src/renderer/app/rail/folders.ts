@@ -1,0 +1,76 @@
+import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
+import { call } from '../call.ts';
+import { $, icon, make } from '../elements.ts';
+import { accountId, draggingMail, folder, folderKinds, localView, setDraggingMail } from '../state.ts';
+import { paintBinLine } from '../triage/bin.ts';
+import { dropOnFolder } from '../triage/moving.ts';
+import { showList } from '../views.ts';
+import { folderLabel } from './folder-names.ts';
+
+/** The folders on screen, to leave them alone when nothing changed: the pointer or a drag may be over one. */
+let drawnFolders = '';
+let foldersAsked = 0;
+
+/** Reads the mailbox's folders and redraws them. */
+export async function refreshFolders(): Promise<void> {
+  const mailbox = accountId;
+  if (mailbox === null) return;
+  const mine = ++foldersAsked;
+  const folders = await call(vtr.folders(mailbox));
+  if (mine === foldersAsked && mailbox === accountId) paintFolders(folders);
+}
+
+/** Another mailbox was taken in hand: its folders may have the same names. */
+export function forgetFolders(): void {
+  foldersAsked += 1;
+  paintFolders([]);
+}
+
+function paintFolders(folders: HeldFolder[]): void {
+  folderKinds.clear();
+  for (const { name, kind } of folders) if (kind) folderKinds.set(name, kind);
+  paintBinLine();
+  const look = JSON.stringify(folders);
+  if (look === drawnFolders) return;
+  drawnFolders = look;
+  const focused = document.activeElement?.closest<HTMLElement>('#rail-folders [data-folder]')?.dataset.folder;
+  for (const entry of $('rail-folders').querySelectorAll('[data-folder]')) entry.remove();
+  for (const held of folders) {
+    const entry = folderEntry(held);
+    $('rail-folders').append(entry);
+    if (held.name === focused) entry.focus({ preventScroll: true });
+  }
+}
+
+function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {
+  const label = make('span', 'rail-label', folderLabel(name));
+  const entry = make('button', 'rail-item', icon('folder'), label, make('span', 'count', unread ? String(unread) : ''));
+  entry.type = 'button';
+  entry.title = name;
+  entry.dataset.folder = name;
+  if (kind) entry.dataset.kind = kind;
+  entry.classList.toggle('on', localView === null && name === folder);
+  // A second press shows the whole court again.
+  entry.addEventListener('click', () => void showList({ folder: name === folder ? null : name }).catch(() => {}));
+  takeDrops(entry, name);
+  return entry;
+}
+
+/** Takes rows of the list, and nothing else that is dragged over it. */
+function takeDrops(entry: HTMLElement, name: string): void {
+  entry.addEventListener('dragover', (event) => {
+    if (!draggingMail) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+    entry.classList.add('drop-on');
+  });
+  entry.addEventListener('dragleave', () => entry.classList.remove('drop-on'));
+  entry.addEventListener('drop', (event) => {
+    entry.classList.remove('drop-on');
+    const keys = draggingMail;
+    if (!keys) return;
+    event.preventDefault();
+    setDraggingMail(null);
+    void dropOnFolder(keys, name);
+  });
+}

@@ -1,0 +1,37 @@
+import type { MailboxAdded } from '../../../main/ipc/operations/mailboxes.ts';
+import { call } from '../call.ts';
+
+export type SignInProvider = 'google' | 'microsoft';
+
+/** The provider whose own page the person is signing in on, in their browser. One at a time, whichever button began it. */
+export let signingInWith: SignInProvider | null = null;
+
+export const providerName = (provider: SignInProvider): string => (provider === 'google' ? 'Google' : 'Microsoft');
+
+export const finishSigningIn = (provider: SignInProvider): string =>
+  `Finish signing in on ${providerName(provider)}'s page, in your browser.`;
+
+export const addOnProvidersPage = (provider: SignInProvider, email: string): Promise<MailboxAdded> =>
+  waitForSignIn(provider, () =>
+    call(provider === 'google' ? vtr.addGoogleMailbox(email) : vtr.addMicrosoftMailbox(email)),
+  );
+
+export const signInAgain = (provider: SignInProvider, id: number): Promise<unknown> =>
+  waitForSignIn(provider, () =>
+    call(provider === 'google' ? vtr.signInAgainWithGoogle(id) : vtr.signInAgainWithMicrosoft(id)),
+  );
+
+async function waitForSignIn<Answer>(provider: SignInProvider, ask: () => Promise<Answer>): Promise<Answer> {
+  signingInWith = provider;
+  try {
+    return await ask();
+  } finally {
+    signingInWith = null;
+  }
+}
+
+/** Whoever waits for it then hears that it was stopped. */
+export function stopSigningIn(): void {
+  const stop = signingInWith === 'google' ? vtr.stopGoogleSignIn : vtr.stopMicrosoftSignIn;
+  stop().catch(() => {});
+}

@@ -1,0 +1,109 @@
+import { call, codeOf, messageOf } from '../call.ts';
+import { $ } from '../elements.ts';
+import { said, sayShort } from '../notices.ts';
+import { syncNow } from '../rail/get-mail.ts';
+import { paintAccounts, switchAccount } from '../rail/mailboxes.ts';
+import { setAccounts } from '../state.ts';
+import {
+  blockedProvider,
+  fitToAddress,
+  forgetGuess,
+  googleProvider,
+  microsoftProvider,
+  paintConnect,
+} from './guess.ts';
+import { passShape, passwordShape } from './password-shape.ts';
+import {
+  addOnProvidersPage,
+  finishSigningIn,
+  type SignInProvider,
+  signingInWith,
+  stopSigningIn,
+} from './provider-sign-in.ts';
+
+/** A wrong or missing server is mended in its own boxes. */
+const SERVER_NOT_REACHED = ['HOST_NOT_FOUND', 'CONNECTION_REFUSED', 'NO_HOST'];
+
+const typedInto = (id: string): string => $(id, HTMLInputElement).value.trim();
+
+let adding = false;
+
+async function connect(): Promise<void> {
+  if (signingInWith) return stopSigningIn();
+  if (adding || $('btn-connect', HTMLButtonElement).disabled) return;
+  adding = true;
+  $('setup-error').hidden = true;
+  paintConnect(true);
+  try {
+    $('setup-status').textContent = 'Checking those details with your mail server…';
+    await fitToAddress();
+    if (blockedProvider) return;
+    const provider = microsoftProvider ? 'microsoft' : googleProvider ? 'google' : null;
+    const { id } = await (provider ? addBySigningIn(provider) : addByPassword());
+    $('in-pass', HTMLInputElement).value = '';
+    await showNewMailbox(id);
+  } catch (failure) {
+    sayShort($('setup-error'), messageOf(failure));
+    $('setup-error').hidden = false;
+    if (SERVER_NOT_REACHED.includes(codeOf(failure))) $('advanced', HTMLDetailsElement).open = true;
+  } finally {
+    adding = false;
+    $('setup-status').textContent = '';
+    paintConnect();
+  }
+}
+
+function addByPassword() {
+  const encryption = $('in-tls', HTMLSelectElement).value;
+  return call(
+    vtr.addMailbox({
+      email: typedInto('in-email'),
+      password: passwordShape($('in-pass', HTMLInputElement).value, passShape).value,
+      host: typedInto('in-host'),
+      port: Number(typedInto('in-port')),
+      tls: encryption === 'tls' || encryption === 'starttls' ? encryption : '',
+      user: typedInto('in-user'),
+      smtpHost: typedInto('in-smtp-host'),
+      smtpPort: Number(typedInto('in-smtp-port')),
+    }),
+  );
+}
+
+function addBySigningIn(provider: SignInProvider) {
+  $('setup-status').textContent = finishSigningIn(provider);
+  const added = addOnProvidersPage(provider, typedInto('in-email'));
+  paintConnect();
+  return added;
+}
+
+async function showNewMailbox(id: number): Promise<void> {
+  const mailboxes = await call(vtr.mailboxes());
+  setAccounts(mailboxes);
+  if ($('setup').hidden) {
+    // The person went back to their mail meanwhile, and stays there.
+    paintAccounts();
+    said(`${mailboxes.find((mailbox) => mailbox.id === id)?.email} was added.`);
+    return;
+  }
+  $('setup').hidden = true;
+  $('mail').hidden = false;
+  await switchAccount(id);
+  void syncNow();
+}
+
+/** Opens the form as new: nothing of an earlier mailbox may be sent with the next one. */
+export function openSetup(): void {
+  for (const id of ['in-email', 'in-pass', 'in-smtp-host', 'in-smtp-port', 'in-user'])
+    $(id, HTMLInputElement).value = '';
+  $('in-tls', HTMLSelectElement).value = '';
+  $('advanced', HTMLDetailsElement).open = false;
+  $('setup-error').hidden = true;
+  forgetGuess();
+  $('setup').hidden = false;
+  $('in-email').focus();
+}
+
+$('btn-connect').addEventListener('click', () => void connect());
+$('in-pass').addEventListener('keydown', ({ key }) => {
+  if (key === 'Enter') void connect();
+});

@@ -1,0 +1,73 @@
+import { $ } from '../elements.ts';
+import { mailRows } from '../list/rows.ts';
+import { readPref, savePref } from '../preferences.ts';
+import { clearReader, openThread } from '../reader/reader.ts';
+import { type Conversation, rowKeyOf } from '../row-keys.ts';
+import { items, openId, openIndex } from '../state.ts';
+
+// Where the person goes when a conversation leaves the list.
+
+const AFTER_LEAVE = ['next', 'previous', 'list'] as const;
+let afterLeave: (typeof AFTER_LEAVE)[number] = 'next';
+
+export async function restoreAfterLeave(): Promise<void> {
+  const saved = await readPref('after_leave');
+  afterLeave = AFTER_LEAVE.find((choice) => choice === saved) ?? 'next';
+  $('after-leave', HTMLSelectElement).value = afterLeave;
+}
+
+/** Made before anything changes: afterwards a place in the list may be another conversation's. */
+export interface LeavingPlan {
+  key: string | null;
+  wasOpen: boolean;
+  hadFocus: boolean;
+  next: string | null;
+  previous: string | null;
+}
+
+/** The key of a conversation, which needs no more than its id. */
+export const conversationKey = (row: Conversation): string | null =>
+  rowKeyOf({ folder: '', uidvalidity: 0, uid: 0, ...row });
+
+const indexOfKey = (key: string | null): number => items.findIndex((row) => rowKeyOf(row) === key);
+
+export function leavingPlan(row: Conversation): LeavingPlan {
+  const key = conversationKey(row);
+  const index = indexOfKey(key);
+  return {
+    key,
+    wasOpen: key !== null && key === openId,
+    hadFocus: index !== -1 && mailRows()[index]?.contains(document.activeElement) === true,
+    next: index === -1 ? null : rowKeyOf(items[index + 1]),
+    previous: rowKeyOf(items[index - 1]),
+  };
+}
+
+/** Called when the list is drawn anew. Does nothing when the conversation is still in it. */
+export async function afterLeaving({ key, wasOpen, hadFocus, next, previous }: LeavingPlan): Promise<void> {
+  // The person may have opened something else meanwhile.
+  const isOpen = wasOpen && key === openId;
+  if (!(isOpen || hadFocus) || indexOfKey(key) !== -1) return;
+  const neighbours = afterLeave === 'previous' ? [previous, next] : [next, previous];
+  const neighbour = neighbours.map(indexOfKey).find((index) => index !== -1);
+  const at = document.activeElement;
+  const focusIsFree = at === document.body || at?.closest('#list, #reader') !== null;
+  if (neighbour !== undefined && focusIsFree) mailRows()[neighbour]?.focus();
+  if (!isOpen) return;
+  if (afterLeave === 'list' || neighbour === undefined) clearReader();
+  else await openThread(neighbour);
+}
+
+/** For changes to many conversations: afterwards empties the reader when the list has lost what is open in it. */
+export function watchReader(): () => void {
+  const open = openIndex === -1 ? null : openId;
+  return () => {
+    if (open !== null && open === openId && openIndex === -1) clearReader();
+  };
+}
+
+$('after-leave').addEventListener('change', () => {
+  const chosen = $('after-leave', HTMLSelectElement).value;
+  afterLeave = AFTER_LEAVE.find((choice) => choice === chosen) ?? 'next';
+  savePref('after_leave', afterLeave);
+});
