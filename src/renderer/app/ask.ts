@@ -6,6 +6,9 @@ import { $, make, textButton } from './elements.ts';
 /** Puts the open question away; whoever asked it hears null. */
 let withdraw: (() => void) | null = null;
 
+/** The line it stands in is needed for something else, or gone. */
+export const withdrawQuestion = (): void => withdraw?.();
+
 /** Shows a question until it is answered. A newer question answers the older with null. */
 function ask<Answer>(host: HTMLElement, build: (answer: (given: Answer) => void) => Element[]): Promise<Answer | null> {
   withdraw?.();

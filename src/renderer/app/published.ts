@@ -1,6 +1,6 @@
 import { replyTo } from './composer/composer.ts';
 import { refreshOutbox } from './composer/outbox.ts';
-import { composerAlias, draft, draftRow } from './composer/state.ts';
+import { writing } from './composer/state.ts';
 import { accountId } from './state.ts';
 import { offerUndo, undoable } from './undo.ts';
 import { openRef } from './views.ts';
@@ -29,9 +29,9 @@ export const VtrMail = { refreshOutbox, offerTakeBack };
 // What checks of the running program ask.
 export const vtrOpenRef = openRef;
 export const vtrReplyTo = replyTo;
-export const vtrDraftRow = (): typeof draftRow => draftRow;
-export const vtrComposerAlias = (): typeof composerAlias => composerAlias;
-export const vtrComposerText = (): string | null => draft?.text ?? null;
+export const vtrDraftRow = (): number | null => writing?.autosave.row ?? null;
+export const vtrComposerAlias = (): number | null => writing?.aliasId ?? null;
+export const vtrComposerText = (): string | null => writing?.text ?? null;
 export const vtrUndoState = () => ({
   lastDone: undoable?.kind === 'done' ? undoable.threads : null,
   lastSent: undoable?.kind === 'send' ? undoable.entryId : null,

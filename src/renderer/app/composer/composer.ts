@@ -1,4 +1,20 @@
 import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { adoptMailbox } from '../rail/mailboxes.ts';
+import { accountId, signature } from '../state.ts';
+import { paintAttachments, showAttachmentRoom } from './attachments.ts';
+import { Autosave } from './autosave.ts';
+import { disarmDiscard } from './discard.ts';
+import { afterDraftChange } from './drafts.ts';
+import { bodyEdited } from './editor.ts';
+import { paintFromPicker, signOffFor, withSignOff } from './from.ts';
+import { noteComposer, noteTrouble, sayInComposer } from './notes.ts';
+import { VtrEditor } from './rich-text.ts';
+import { disarmSend, lockFields } from './sending.ts';
+import { touchDraft } from './snapshot.ts';
+import { beginOpening, setWriting, type Writing, writing } from './state.ts';
 
 /** What a composer opens with. A list of addresses may be a text. */
 export interface ComposerPrefill {
@@ -22,11 +38,147 @@ export interface ComposerPrefill {
 /** A message, with its mailbox in All mailboxes. */
 export type Answerable = MessageRef & { accountId?: number; threadId?: string | null };
 
-export function openComposer(_prefill: ComposerPrefill = {}): void {}
+export function composerKind({ draftKind, inReplyTo, subject = '' }: ComposerPrefill): string {
+  return draftKind ?? (inReplyTo ? 'reply' : /^fwd?:/i.test(subject) ? 'forward' : 'new');
+}
+
+const addressText = (addresses: string | string[] = ''): string =>
+  Array.isArray(addresses) ? addresses.join(', ') : addresses;
+
+/** Writes nothing anywhere: only what a person then changes makes a draft. `signOff` is the one for a new message. */
+export function openComposer(prefill: ComposerPrefill = {}, signOff = signature): void {
+  const account = prefill.fromAccount ?? accountId;
+  // Before the first mailbox there is nothing to write from.
+  if (account === null) return;
+  beginOpening();
+  closeComposer();
+  const { subject = '', inReplyTo = null, references = null, threadId = null } = prefill;
+  const kind = composerKind(prefill);
+  const opened: Writing = {
+    account,
+    aliasId: prefill.fromAlias ?? null,
+    kind,
+    signOff,
+    text: prefill.noSignature ? (prefill.text ?? '') : withSignOff(prefill.text ?? '', signOff),
+    inReplyTo,
+    references,
+    threadId,
+    bodyTyped: false,
+    attached: [],
+    autosave: new Autosave(account, { signature: signOff, kind }, prefill.draftId ?? null),
+    moved: Promise.resolve(),
+    sending: false,
+  };
+  opened.autosave.begin().catch((failure) => {
+    if (opened === writing) noteTrouble(`This message is not being saved: ${failure.message}`);
+  });
+  const [to, cc, bcc] = [prefill.to, prefill.cc, prefill.bcc].map(addressText);
+  showComposer(opened, { to, cc, bcc, subject }, VtrEditor.fromPrefill(opened.text));
+  if (inReplyTo) $('c-body').focus();
+  else $('c-to').focus();
+}
+
+/** Had the keyboard before the card covered it. */
+let cameFrom: Element | null = null;
+
+/** Fills the card. The fields are the message from now on. */
+export function showComposer(
+  opened: Writing,
+  fields: { to?: string; cc?: string; bcc?: string; subject: string },
+  body: Node,
+): void {
+  if ($('composer').hidden) cameFrom = document.activeElement;
+  setWriting(opened);
+  $('composer-title').textContent = opened.inReplyTo ? 'Reply' : 'New message';
+  for (const [name, value = ''] of Object.entries(fields)) $(`c-${name}`, HTMLInputElement).value = value;
+  $('c-when', HTMLSelectElement).value = '';
+  const editor = $('c-body');
+  // Put in anew, it forgets its history: Undo would bring back words of the message before.
+  $('fmt-bar').after(editor);
+  editor.replaceChildren(body);
+  paintFromPicker();
+  paintCopyRows();
+  paintAttachments();
+  void showAttachmentRoom();
+  lockFields(false);
+  noteComposer(null);
+  sayInComposer(null);
+  $('composer').hidden = false;
+  editor.scrollTop = 0;
+}
+
+/** Takes the card away. The message is the caller's to keep. */
+export function hideComposer(): void {
+  setWriting(null);
+  disarmDiscard();
+  disarmSend();
+  noteComposer(null);
+  sayInComposer(null);
+  $('composer').hidden = true;
+  if (cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
+}
 
 /** Keeps the message in Drafts. */
-export function closeComposer(): void {}
+export function closeComposer(): void {
+  const closed = writing;
+  if (!closed) return;
+  if (closed.sending) closed.autosave.freeze();
+  else keepInDrafts(closed.autosave);
+  hideComposer();
+}
 
-export async function replyTo(_ref: Answerable, _threadId: string | null = null, _all = false): Promise<void> {}
+export function keepInDrafts(autosave: Autosave): void {
+  autosave.close().then(afterDraftChange, (failure) => {
+    wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave));
+  });
+}
 
-export async function forwardFrom(_ref: Answerable): Promise<void> {}
+/** A copy row is hidden exactly while its box is empty: nobody gets a message without standing on the screen. */
+export function paintCopyRows(): void {
+  for (const copy of ['c-cc', 'c-bcc']) {
+    const isEmpty = $(copy, HTMLInputElement).value.trim() === '';
+    $(`${copy}-row`).hidden = isEmpty;
+    $(`${copy}-ask`).hidden = !isEmpty;
+  }
+}
+
+export async function replyTo(ref: Answerable, threadId: string | null = null, all = false): Promise<void> {
+  const isLatest = beginOpening();
+  if (ref.accountId !== undefined) await adoptMailbox(ref.accountId);
+  const account = ref.accountId ?? accountId;
+  if (account === null) return;
+  const [answer, signOff] = await Promise.all([
+    call(vtr.replyDraft(account, ref, all === true)),
+    signOffFor(account, null),
+  ]);
+  if (!answer || !isLatest()) return;
+  openComposer({ ...answer, threadId: threadId ?? ref.threadId, fromAccount: account }, signOff);
+}
+
+/** It never guesses where the message goes. */
+export async function forwardFrom(ref: Answerable): Promise<void> {
+  const isLatest = beginOpening();
+  if (ref.accountId !== undefined) await adoptMailbox(ref.accountId);
+  const account = ref.accountId ?? accountId;
+  if (account === null) return;
+  const [message, signOff] = await Promise.all([call(vtr.forwardDraft(account, ref)), signOffFor(account, null)]);
+  if (!message || !isLatest()) return;
+  openComposer({ ...message, fromAccount: account }, signOff);
+}
+
+for (const id of ['c-to', 'c-cc', 'c-bcc', 'c-subject']) $(id).addEventListener('input', touchDraft);
+$('c-body').addEventListener('input', bodyEdited);
+$('c-body').addEventListener('blur', () => {
+  // Only what was written in: leaving a message that nobody touched makes no draft of it.
+  if (writing?.autosave.isWritten) touchDraft();
+});
+for (const copy of ['c-cc', 'c-bcc']) {
+  $(`${copy}-ask`).addEventListener('click', () => {
+    $(`${copy}-row`).hidden = false;
+    $(`${copy}-ask`).hidden = true;
+    $(copy).focus();
+  });
+}
+$('btn-write').addEventListener('click', () => openComposer());
+$('composer-close').addEventListener('click', closeComposer);
+addEventListener('beforeunload', () => writing?.autosave.hurry());

@@ -1,7 +1,69 @@
-/** Says in the composer that saving stopped. */
-export function noteTrouble(_text: string): void {}
-
-export async function refreshDraftCount(): Promise<void> {}
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { refreshList } from '../list/refresh.ts';
+import { accountId, accounts, localView, unified } from '../state.ts';
+import { Autosave } from './autosave.ts';
+import { closeComposer, composerKind, showComposer } from './composer.ts';
+import { signOffFor } from './from.ts';
+import { noteComposer } from './notes.ts';
+import { VtrEditor } from './rich-text.ts';
+import { beginOpening } from './state.ts';
 
 /** Opens a draft again, in the mailbox that holds it. */
-export async function openDraft(_id: number, _account: number): Promise<void> {}
+export async function openDraft(id: number, account: number): Promise<void> {
+  const isLatest = beginOpening();
+  closeComposer();
+  const autosave = new Autosave(account, { signature: '', kind: 'new' }, id);
+  const { draft, attachments } = await autosave.begin();
+  if (!draft) return;
+  const { aliasId, bodyText, bodyHtml, inReplyTo, references, threadId, forkedFrom, ...fields } = draft;
+  const [signOff, clean] = await Promise.all([
+    signOffFor(account, aliasId),
+    bodyHtml ? call(vtr.sanitiseHtml(bodyHtml)).catch(() => null) : null,
+  ]);
+  if (!isLatest()) return autosave.forget();
+  const body = document.createDocumentFragment();
+  const formatted = VtrEditor.buildNodes(clean?.nodes ?? []);
+  if (formatted.length > 0) body.append(...formatted);
+  else body.append(VtrEditor.fromPrefill(bodyText));
+  showComposer(
+    {
+      account,
+      aliasId,
+      kind: composerKind(draft),
+      signOff,
+      text: bodyText,
+      inReplyTo,
+      references,
+      threadId,
+      // Written anew from plain text, it would lose its formatting.
+      bodyTyped: formatted.length > 0,
+      attached: attachments,
+      autosave,
+      moved: Promise.resolve(),
+      sending: false,
+    },
+    fields,
+    body,
+  );
+  if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
+  $('c-body').focus();
+}
+
+/** The number beside Drafts. When it cannot be read the old one stays: better than a false none. */
+export async function refreshDraftCount(): Promise<void> {
+  const mailbox = accountId;
+  if (mailbox === null) return;
+  const mailboxes = unified() ? accounts.map(({ id }) => id) : [mailbox];
+  try {
+    const counts = await Promise.all(mailboxes.map((id) => call(vtr.draftCounts(id))));
+    const open = counts.reduce((sum, count) => sum + (count.open || 0), 0);
+    if (accountId === mailbox) $('n-drafts').textContent = open ? String(open) : '';
+  } catch {}
+}
+
+/** So that the number and the list never disagree. */
+export async function afterDraftChange(): Promise<void> {
+  await refreshDraftCount();
+  if (localView === 'drafts') await refreshList().catch(() => {});
+}

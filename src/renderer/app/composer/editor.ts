@@ -1,5 +1,30 @@
-/** The rich-text editor of the composer's body. */
-export const composerEditor = {
-  /** A command of the formatting bar, by name: "bold". */
-  run(_command: string): void {},
-};
+import { promptFor } from '../ask.ts';
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { attachPastedFiles } from './attachments.ts';
+import { sayInComposer } from './notes.ts';
+import { VtrEditor } from './rich-text.ts';
+import { touchDraft } from './snapshot.ts';
+import { writing } from './state.ts';
+
+/** A person changed the body, by typing or otherwise. */
+export function bodyEdited(): void {
+  if (writing) writing.bodyTyped = true;
+  touchDraft();
+}
+
+export const composerEditor = VtrEditor.attach({
+  body: $('c-body'),
+  bar: $('fmt-bar'),
+  sanitise: (html) => call(vtr.sanitiseHtml(html)),
+  askLink: () => promptFor('Link address', 'https://'),
+  written: () => writing,
+  onChange: bodyEdited,
+  onFiles: attachPastedFiles,
+  onPicturesLeftOut: (count) =>
+    sayInComposer(
+      count === 1
+        ? 'One image was left out — pasted images are not sent. Attach the file instead.'
+        : `${count} images were left out — pasted images are not sent. Attach them instead.`,
+    ),
+});

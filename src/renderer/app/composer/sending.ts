@@ -1,2 +1,138 @@
-/** One press of Send. */
-export async function sendDraft(): Promise<void> {}
+import type { ComposedMessage } from '../../../main/ipc/operations/drafts.ts';
+import type { SendQueued } from '../../../main/ipc/operations/identities.ts';
+import { call, messageOf, Refusal } from '../call.ts';
+import { $ } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { accountId, accounts } from '../state.ts';
+import { tomorrowMorning } from '../triage/times.ts';
+import { offerUndo } from '../undo.ts';
+import { hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
+import { afterDraftChange } from './drafts.ts';
+import { noteComposer, sayInComposer } from './notes.ts';
+import { refreshOutbox } from './outbox.ts';
+import { composerSnapshot } from './snapshot.ts';
+import { type Writing, writing } from './state.ts';
+import { writtenText } from './written-text.ts';
+
+const SEND_ARMED_MS = 8000;
+/** Whole words that mean a file was meant to go with the message. */
+const MEANT_TO_ATTACH = /\b(?:attached|attaching|attachments?|enclosed)\b/i;
+
+/** Set while Send has asked something: the next press sends. */
+let sendDisarming: ReturnType<typeof setTimeout> | null = null;
+
+export function disarmSend(): void {
+  if (sendDisarming === null) return;
+  clearTimeout(sendDisarming);
+  sendDisarming = null;
+  noteComposer(null);
+}
+
+/** What is worth asking once before the message goes. Nothing here refuses. */
+function whatToSayBeforeSending({ attached }: Writing): string | null {
+  if ($('c-subject', HTMLInputElement).value.trim() === '') {
+    return 'This message has no subject. Press Send again to send it without one.';
+  }
+  const own = $('c-body').cloneNode(true) as HTMLElement;
+  for (const quote of own.querySelectorAll('blockquote')) quote.remove();
+  return attached.length === 0 && MEANT_TO_ATTACH.test(writtenText(own))
+    ? 'This message mentions an attachment and has none. Press Send again to send it as it is.'
+    : null;
+}
+
+const holdsText = (id: string): boolean => $(id, HTMLInputElement).value.trim() !== '';
+
+/** Worked out at the moment of sending. Null: after the usual undo window. */
+export function scheduledFor(choice: string): number | null {
+  if (choice === 'later') return Date.now() + 60 * 60 * 1000;
+  if (choice === 'morning') return tomorrowMorning();
+  if (choice !== 'tonight') return null;
+  const evening = new Date();
+  if (evening.getHours() >= 18) evening.setDate(evening.getDate() + 1);
+  return evening.setHours(18, 0, 0, 0);
+}
+
+/** What is being sent stays as it was when Send was pressed. */
+export function lockFields(isLocked: boolean): void {
+  for (const part of document.querySelectorAll<HTMLElement>('.composer-card > :not(header)')) part.inert = isLocked;
+  $('c-send', HTMLButtonElement).disabled = isLocked;
+}
+
+/** One press of Send. It queues the message and never sends it. */
+export async function sendDraft(): Promise<void> {
+  const sent = writing;
+  // Here and not on the button: keys press it too, and two copies could never be told apart later.
+  if (!sent || sent.sending) return;
+  if (['c-cc', 'c-bcc'].some((copy) => $(`${copy}-row`).hidden && holdsText(copy))) {
+    paintCopyRows();
+    noteComposer('Check Cc and Bcc, then press Send again.');
+    return;
+  }
+  const question = sendDisarming === null ? whatToSayBeforeSending(sent) : null;
+  if (question) {
+    noteComposer(question);
+    sendDisarming = setTimeout(disarmSend, SEND_ARMED_MS);
+    return;
+  }
+  disarmSend();
+  sayInComposer(null);
+  await queue(sent);
+}
+
+async function queue(sent: Writing): Promise<void> {
+  const hadFocus = document.activeElement;
+  const from = $('c-from', HTMLSelectElement);
+  const chosen = from.value;
+  sent.sending = true;
+  lockFields(true);
+  await sent.moved;
+  await sent.autosave.ready();
+  let queued: SendQueued | null = null;
+  let refusal: unknown = null;
+  // When the message could not be moved to the mailbox that was chosen, the composer says so, and Send is pressed again.
+  if (sent === writing && from.value === chosen) {
+    sent.autosave.hold();
+    try {
+      queued = await call(vtr.send(sent.account, composedMessage()));
+    } catch (failure) {
+      refusal = failure;
+      sent.autosave.release(draftIn(failure));
+    }
+  }
+  sent.sending = false;
+  if (queued) {
+    sent.autosave.forget();
+    if (sent === writing) hideComposer();
+    offerTakingBack(sent.account, queued);
+    await Promise.all([refreshOutbox().catch(() => {}), afterDraftChange()]);
+  } else if (sent === writing) {
+    lockFields(false);
+    if (hadFocus instanceof HTMLElement) hadFocus.focus();
+    if (refusal) sayInComposer(messageOf(refusal));
+  } else {
+    keepInDrafts(sent.autosave);
+    wentWrong('Your message was not sent. It is in Drafts.', refusal);
+  }
+}
+
+function composedMessage(): ComposedMessage {
+  const { kind, bodyText, bodyHtml, ...fields } = composerSnapshot();
+  const sendAt = scheduledFor($('c-when', HTMLSelectElement).value);
+  return { ...fields, text: bodyText, html: bodyHtml, sendAt };
+}
+
+/** A refusal names the draft that holds the words, also when none was saved before. */
+function draftIn(failure: unknown): number | null {
+  const { draftId }: { draftId?: unknown } = Object(failure instanceof Refusal ? failure.detail : null);
+  return typeof draftId === 'number' ? draftId : null;
+}
+
+function offerTakingBack(account: number, { id, subject, scheduled }: SendQueued): void {
+  const address = accounts.find((mailbox) => mailbox.id === account)?.email ?? 'another mailbox';
+  // The line above the list shows only what waits in the mailbox in hand.
+  const from = account === accountId ? '' : ` · from ${address}`;
+  const saying = `${scheduled ? 'Scheduled' : 'Sending'}: ${subject || '(no subject)'}${from}`;
+  offerUndo(saying, { kind: 'send', accountId: account, entryId: id });
+}
+
+$('c-send').addEventListener('click', sendDraft);

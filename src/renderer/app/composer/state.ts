@@ -1,8 +1,46 @@
-/** The mailbox the open composer sends from. It follows the From picker, never the mailbox in hand. */
-export const composerAccount: number | null = null;
-/** The send-as address; null is the mailbox's own. */
-export const composerAlias: number | null = null;
-/** The row in Drafts that holds the message. */
-export const draftRow: number | null = null;
-/** What no field shows, and the text as the composer wrote it. Null while no composer is open. */
-export const draft: { text: string } | null = null;
+import type { AttachmentChip, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
+import type { Autosave } from './autosave.ts';
+
+/**
+ * One opening of the composer. Whoever waits for the main process remembers which one it began with: the fields may hold
+ * another message by then.
+ */
+export interface Writing extends Pick<DraftSnapshot, 'inReplyTo' | 'references' | 'threadId' | 'kind' | 'aliasId'> {
+  /** The mailbox it is sent from and kept in. It follows the From picker, never the mailbox in hand. */
+  account: number;
+  /** The sign-off that was put into the body. */
+  signOff: string;
+  /** The body as the composer wrote it. */
+  text: string;
+  /** A person has changed the body since. */
+  bodyTyped: boolean;
+  attached: AttachmentChip[];
+  autosave: Autosave;
+  /** Answers when a change of mailbox is over. */
+  moved: Promise<void>;
+  sending: boolean;
+}
+
+/** What is on screen. Null while the composer is closed. */
+export let writing: Writing | null = null;
+/** The mailbox of `writing`, for the other views of the page. */
+export let composerAccount: number | null = null;
+
+let openingsBegun = 0;
+
+/** Called when something is about to be opened. Answers whether nothing else was opened since. */
+export function beginOpening(): () => boolean {
+  const mine = ++openingsBegun;
+  return () => mine === openingsBegun;
+}
+
+export function setWriting(opened: Writing | null): void {
+  writing = opened;
+  if (opened) composerAccount = opened.account;
+}
+
+export function setSender(of: Writing, account: number, aliasId: number | null): void {
+  of.account = account;
+  of.aliasId = aliasId;
+  if (of === writing) composerAccount = account;
+}

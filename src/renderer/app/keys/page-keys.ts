@@ -1,5 +1,5 @@
 import { closeComposer } from '../composer/composer.ts';
-import { closeOutbox } from '../composer/outbox.ts';
+import { closeOutbox } from '../composer/outbox-view.ts';
 import { sendDraft } from '../composer/sending.ts';
 import { $ } from '../elements.ts';
 import { printConversation } from '../printing.ts';

@@ -1,0 +1,152 @@
+import type { AttachmentChip } from '../../../main/ipc/operations/drafts.ts';
+import { call } from '../call.ts';
+import { $, icon, make } from '../elements.ts';
+import { sayShort } from '../notices.ts';
+import { counted } from '../words.ts';
+import { sayInComposer } from './notes.ts';
+import { type Writing, writing } from './state.ts';
+
+const MEGABYTE = 1024 * 1024;
+/** What the main process takes into one message. */
+const MOST_FILES = 20;
+/** Pasted files cross to the main process whole. Nothing as large as this can be sent. */
+const LARGEST_PASTE = 32 * MEGABYTE;
+
+export function niceSize(bytes: unknown): string {
+  const size = Number(bytes) || 0;
+  if (size < 1024) return `${size} B`;
+  return size < MEGABYTE ? `${Math.round(size / 1024)} KB` : `${(size / MEGABYTE).toFixed(1)} MB`;
+}
+
+const forget = (file: AttachmentChip): void => {
+  vtr.dropAttachment(file.id).catch(() => {});
+};
+
+/** Adds files to the message they were chosen for. It may have been closed while they were chosen. */
+function addFiles(to: Writing, files: AttachmentChip[]): void {
+  if (to !== writing) for (const file of files) forget(file);
+  else if (files.length > 0) {
+    to.attached.push(...files);
+    attachmentsChanged(to);
+  }
+}
+
+function attachmentsChanged(of: Writing): void {
+  paintAttachments();
+  void showAttachmentRoom();
+  of.autosave.touch();
+}
+
+export function paintAttachments(): void {
+  const files = writing?.attached ?? [];
+  const total = files.reduce((sum, { size }) => sum + (size || 0), 0);
+  const sum = files.length > 1 ? [make('span', 'fine', `${counted(files.length, 'file')} · ${niceSize(total)}`)] : [];
+  $('attach-list').replaceChildren(...files.map(chipOf), ...sum);
+}
+
+function chipOf(file: AttachmentChip): HTMLElement {
+  const remove = make('button', 'attach-drop', icon('close'));
+  remove.type = 'button';
+  remove.title = `Remove ${file.name}`;
+  remove.ariaLabel = remove.title;
+  remove.addEventListener('click', () => {
+    if (!writing) return;
+    writing.attached = writing.attached.filter(({ id }) => id !== file.id);
+    forget(file);
+    attachmentsChanged(writing);
+    $('c-attach').focus();
+  });
+  const name = make('span', 'attach-name', file.name);
+  name.title = file.name;
+  return make('span', 'attach-chip', icon('attachment'), name, make('span', 'fine', niceSize(file.size)), remove);
+}
+
+/** Says while it can still be mended that the files will not fit into a message, in the numbers that Send goes by. */
+export async function showAttachmentRoom(): Promise<void> {
+  const asked = writing?.attached;
+  const line = $('attach-room');
+  const said = asked && asked.length > 0 ? await roomLine(asked) : '';
+  if (writing?.attached !== asked) return;
+  sayShort(line, said);
+  line.hidden = !said;
+}
+
+async function roomLine(files: AttachmentChip[]): Promise<string> {
+  if (files.length > MOST_FILES) return `You can attach up to ${MOST_FILES} files at a time.`;
+  const room = await call(vtr.attachmentRoom(files.map(({ id }) => id))).catch(() => null);
+  if (!room?.over) return '';
+  const [bytes, wire] = [room.bytes, room.wire].map((size) => (size / MEGABYTE).toFixed(1));
+  const limit = Math.round(room.limit / MEGABYTE);
+  return `These come to ${bytes} MB, which becomes ${wire} MB once encoded for email — over the ${limit} MB most servers accept. Send fewer, or a link instead.`;
+}
+
+async function pickFiles(): Promise<void> {
+  const to = writing;
+  const picked = await call(vtr.pickAttachments()).catch(() => null);
+  if (to && picked) addFiles(to, picked.files);
+}
+
+/** A picture from the clipboard comes as "image.png", whatever it shows. */
+function pastedName(file: File, number: number, count: number, stamp: string): string {
+  if (file.name && file.name !== 'image.png') return file.name;
+  return count === 1 ? `pasted-${stamp}.png` : `pasted-${stamp}-${number}.png`;
+}
+
+export async function attachPastedFiles(pasted: File[]): Promise<void> {
+  const to = writing;
+  if (!to) return;
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+  const read = async (file: File, index: number) => ({
+    filename: pastedName(file, index + 1, pasted.length, stamp),
+    mime: file.type || null,
+    bytes: new Uint8Array(await file.arrayBuffer()),
+  });
+  const isTooLarge = pasted.reduce((sum, { size }) => sum + size, 0) > LARGEST_PASTE;
+  const answer = isTooLarge
+    ? null
+    : await Promise.all(pasted.map(read))
+        .then((items) => call(vtr.attachPasted(items)))
+        .catch(() => null);
+  const files = answer?.files ?? [];
+  addFiles(to, files);
+  if (to !== writing) return;
+  const [first] = files;
+  if (!first) sayInComposer('That could not be attached.');
+  // They do not appear in the body.
+  else sayInComposer(files.length === 1 ? `“${first.name}” was attached.` : `${files.length} files were attached.`);
+}
+
+async function attachDropped(files: File[]): Promise<void> {
+  const to = writing;
+  const answer = await call(vtr.attachDropped(files)).catch(() => null);
+  if (!to) return;
+  addFiles(to, answer?.files ?? []);
+  if (to === writing && !answer?.files.length) sayInComposer('That could not be attached.');
+}
+
+const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes('Files') ?? false;
+
+const dropZone = $('composer');
+
+dropZone.addEventListener('dragover', (event) => {
+  if (!carriesFiles(event) || !event.dataTransfer) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'copy';
+  dropZone.classList.add('dropping');
+});
+dropZone.addEventListener('dragleave', (event) => {
+  if (!(event.relatedTarget instanceof Node && dropZone.contains(event.relatedTarget))) {
+    dropZone.classList.remove('dropping');
+  }
+});
+dropZone.addEventListener('drop', (event) => {
+  dropZone.classList.remove('dropping');
+  if (!carriesFiles(event)) return;
+  event.preventDefault();
+  void attachDropped([...(event.dataTransfer?.files ?? [])]);
+});
+
+// Dropped anywhere else, a file would take the page's place.
+for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
+
+$('c-attach').addEventListener('click', pickFiles);

@@ -1,0 +1,180 @@
+import type { DraftBinding, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
+import { call, Refusal } from '../call.ts';
+import { clearTrouble, noteComposer, noteTrouble } from './notes.ts';
+import { composerSnapshot } from './snapshot.ts';
+import { writing } from './state.ts';
+
+/** The main process holds one composer at a time: the last words of one go before the next begins. */
+let turn: Promise<unknown> = Promise.resolve();
+
+function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const answer = turn.then(work);
+  turn = answer.catch(() => {});
+  return answer;
+}
+
+/** "not ours": another window's composer has taken over since. "thrown away": the draft was, elsewhere. */
+type Put = 'kept' | 'not ours' | 'thrown away';
+
+/**
+ * Keeps the words of one composer in Drafts. The main process decides when to write; it is told what is on screen after
+ * every edit, by one request at a time, so that typing never waits.
+ */
+export class Autosave {
+  readonly account: number;
+  /** In Drafts. Null until something was written. */
+  row: number | null;
+  readonly #about: { signature: string; kind: string };
+  #token: string | null = null;
+  #beginning: Promise<DraftBinding> | null = null;
+  #unsaved = false;
+  #saving: Promise<void> | null = null;
+  /** The message is being sent, and its draft has to stay as it is. */
+  #held = false;
+  #closed = false;
+  #words = composerSnapshot;
+
+  constructor(account: number, about: { signature: string; kind: string }, row: number | null = null) {
+    this.account = account;
+    this.#about = about;
+    this.row = row;
+  }
+
+  /** Writes nothing: a message that nobody writes in leaves no draft. */
+  begin(): Promise<DraftBinding> {
+    this.#beginning ??= inTurn(() => this.#take()).finally(() => {
+      this.#beginning = null;
+    });
+    return this.#beginning;
+  }
+
+  async #take(): Promise<DraftBinding> {
+    const binding = await call(vtr.beginDraft(this.account, { ...this.#about, draftId: this.row }));
+    this.#token = binding.token;
+    return binding;
+  }
+
+  get isBegun(): boolean {
+    return this.#token !== null;
+  }
+
+  /** Whether there is anything to keep. */
+  get isWritten(): boolean {
+    return this.row !== null || this.#unsaved || this.#saving !== null;
+  }
+
+  /** The person changed something. */
+  touch(): void {
+    this.#unsaved = true;
+    if (this.#saving || this.#held || this.#closed) return;
+    this.#saving = this.#save();
+  }
+
+  /** Answers whether everything is saved. */
+  async settled(): Promise<boolean> {
+    await this.#saving;
+    return !this.#unsaved;
+  }
+
+  async #save(): Promise<void> {
+    let more = true;
+    while (more && !this.#held && !this.#closed) {
+      const isOnScreen = writing?.autosave === this;
+      try {
+        if (this.#token === null) {
+          const { attachments } = await this.begin();
+          // The composer has its own.
+          for (const { id } of attachments) vtr.dropAttachment(id).catch(() => {});
+        }
+        this.#unsaved = false;
+        const put = await this.#put(this.#words());
+        // The composer that is written in takes its draft back.
+        if (put === 'not ours') this.#unsaved = true;
+        if (isOnScreen) clearTrouble();
+        if (isOnScreen && put === 'thrown away') noteComposer('This draft was discarded.');
+        more = this.#unsaved;
+      } catch (failure) {
+        // What was typed meanwhile is tried at once, the rest with the next edit.
+        more = this.#unsaved && this.#token !== null;
+        this.#unsaved = true;
+        if (isOnScreen) noteTrouble(notSaved(failure));
+      }
+    }
+    this.#saving = null;
+  }
+
+  async #put(words: DraftSnapshot): Promise<Put> {
+    const token = this.#token;
+    if (token === null) return 'not ours';
+    const { id, bound, gone } = await call(vtr.saveDraft(this.account, words, token));
+    if (bound && !gone) {
+      this.row = id;
+      return 'kept';
+    }
+    this.#token = null;
+    if (!gone) return 'not ours';
+    // Whatever is written from now on is a draft of its own.
+    this.row = null;
+    return 'thrown away';
+  }
+
+  /** The page is about to go: there is no time to wait for a turn. */
+  hurry(): void {
+    if ((this.#unsaved || this.#saving) && this.#token !== null) {
+      vtr.saveDraft(this.account, this.#words(), this.#token).catch(() => {});
+    }
+  }
+
+  /** The fields are about to hold something else. */
+  freeze(): void {
+    const words = this.#words();
+    this.#words = () => words;
+  }
+
+  /** The main process knows this composer: what is sent before that would be taken for the words of the one before. */
+  async ready(): Promise<void> {
+    await this.#beginning?.catch(() => {});
+  }
+
+  hold(): void {
+    this.#held = true;
+  }
+
+  /** The message was not sent. `row` holds its words. */
+  release(row: number | null): void {
+    this.#held = false;
+    this.row = row ?? this.row;
+    if (this.#unsaved) this.touch();
+  }
+
+  /** Hands over the last words and lets go of the draft. Answers its row, if there is one. Can be tried again. */
+  close(): Promise<number | null> {
+    const isSaved = !this.#unsaved && !this.#saving;
+    this.freeze();
+    this.#closed = true;
+    return inTurn(async () => {
+      try {
+        if (!isSaved && (await this.#put(this.#words())) !== 'kept') {
+          await this.#take();
+          await this.#put(this.#words());
+        }
+        const { id } = await call(vtr.closeDraft(this.#token));
+        return id ?? this.row;
+      } catch (failure) {
+        this.#unsaved = true;
+        throw failure;
+      }
+    });
+  }
+
+  /** The draft has become a message on its way, or was moved. */
+  forget(): void {
+    this.#closed = true;
+    inTurn(() => vtr.closeDraft(this.#token)).catch(() => {});
+  }
+}
+
+const notSaved = (failure: unknown): string =>
+  failure instanceof Refusal
+    ? `This message is not being saved: ${failure.message}`
+    : 'This message is not being saved — the app could not reach its own store. Copy anything you cannot lose somewhere else.';

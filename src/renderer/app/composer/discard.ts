@@ -1,0 +1,79 @@
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { sayShort } from '../notices.ts';
+import { accountId } from '../state.ts';
+import { hideComposer } from './composer.ts';
+import { afterDraftChange } from './drafts.ts';
+import { noteComposer } from './notes.ts';
+import { writing } from './state.ts';
+
+const DISCARD_ARMED_MS = 6000;
+/** Shorter than the main process holds the draft, so that the button never outlives it. */
+const OFFERED_FOR_MS = 20_000;
+
+let disarming: ReturnType<typeof setTimeout> | null = null;
+/** The mailbox of what was thrown away last. */
+let discardedFrom: number | null = null;
+let offerEnds: ReturnType<typeof setTimeout> | undefined;
+
+export function disarmDiscard(): void {
+  if (disarming !== null) clearTimeout(disarming);
+  disarming = null;
+  $('composer-discard').textContent = 'Discard';
+}
+
+/** One press of Discard: the second throws the message away. Nothing else ever deletes a draft. */
+async function discardDraft(): Promise<void> {
+  if (!writing || writing.sending) return;
+  if (disarming === null) {
+    $('composer-discard').textContent = 'Throw it away';
+    noteComposer('Press again to throw this message away. It will not be kept in Drafts.');
+    disarming = setTimeout(() => {
+      disarmDiscard();
+      noteComposer(null);
+    }, DISCARD_ARMED_MS);
+    return;
+  }
+  const { autosave } = writing;
+  // It goes to Drafts with its last words first, so that it comes back whole.
+  const closed = autosave.close();
+  hideComposer();
+  try {
+    const row = await closed;
+    if (row !== null) {
+      const { discarded, subject = '' } = await call(vtr.discardDraft(autosave.account, row));
+      if (discarded) offerDraftBack(subject, autosave.account);
+    }
+  } catch (failure) {
+    wentWrong('Could not throw that message away. It is in Drafts.', failure);
+  }
+  await afterDraftChange();
+}
+
+function offerDraftBack(subject: string, from: number): void {
+  discardedFrom = from;
+  showDraftNote(subject ? `Thrown away: ${subject}` : 'That message was thrown away.', true);
+}
+
+function showDraftNote(text: string, canUndo: boolean): void {
+  if (canUndo) $('draft-note-text').textContent = text;
+  else sayShort($('draft-note-text'), text);
+  $('draft-undo').hidden = !canUndo;
+  $('draft-note').hidden = false;
+  clearTimeout(offerEnds);
+  offerEnds = setTimeout(() => {
+    $('draft-note').hidden = true;
+  }, OFFERED_FOR_MS);
+}
+
+async function putDraftBack(): Promise<void> {
+  $('draft-note').hidden = true;
+  const from = discardedFrom ?? accountId;
+  const answer = from === null ? null : await call(vtr.restoreDraft(from)).catch(() => null);
+  if (!answer?.restored) showDraftNote('That one has been let go — it is not there to put back.', false);
+  await afterDraftChange();
+}
+
+$('composer-discard').addEventListener('click', discardDraft);
+$('draft-undo').addEventListener('click', putDraftBack);

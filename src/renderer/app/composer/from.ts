@@ -1,0 +1,127 @@
+import type { Identity } from '../../../main/ipc/operations/identities.ts';
+import { VTR_ADDRESSES } from '../../addresses.ts';
+import { call } from '../call.ts';
+import { $, make } from '../elements.ts';
+import { accounts } from '../state.ts';
+import { Autosave } from './autosave.ts';
+import { afterDraftChange } from './drafts.ts';
+import { noteComposer } from './notes.ts';
+import { VtrEditor } from './rich-text.ts';
+import { setSender, type Writing, writing } from './state.ts';
+
+type Sender = Pick<Identity, 'key' | 'accountId' | 'aliasId' | 'address' | 'name'>;
+
+/** Every address a message could be sent from. */
+export const composerIdentities = (): Sender[] =>
+  accounts.flatMap(({ id, email, identities }): Sender[] =>
+    identities.length > 0
+      ? identities
+      : [{ key: String(id), accountId: id, aliasId: null, address: email, name: null }],
+  );
+
+const isFrom = ({ account, aliasId }: Pick<Writing, 'account' | 'aliasId'>, sender: Sender): boolean =>
+  sender.accountId === account && sender.aliasId === aliasId;
+
+export function paintFromPicker(): void {
+  const senders = composerIdentities();
+  const options = senders.map((sender) => {
+    const option = make('option', '', VTR_ADDRESSES.fromHeader(sender.address, sender.name));
+    option.value = sender.key;
+    option.selected = writing !== null && isFrom(writing, sender);
+    return option;
+  });
+  $('c-from').replaceChildren(...options);
+  $('c-from-row').hidden = senders.length < 2;
+}
+
+/** Asked every time: Settings can have changed it while the composer is open. */
+export async function signOffFor(account: number, aliasId: number | null): Promise<string> {
+  const answer = await call(vtr.aliasSignature(account, aliasId)).catch(() => null);
+  return answer?.signature ?? '';
+}
+
+/** What stands below the words of a new message, and of an answer. */
+export const withSignOff = (text: string, signOff: string): string =>
+  signOff ? `${text.trimEnd()}\n\n-- \n${signOff.trimEnd()}\n` : text;
+
+const LEFT_AS_IT_IS =
+  'The sign-off in the message has been left as it is — the other mailbox signs off differently, so change it by hand if you want to.';
+
+/**
+ * Puts another sign-off in the place of the old one. Never into a body that a person has written in: it would have to be
+ * written anew, without their formatting. Answers whether the right one stands there.
+ */
+function swapSignOff(of: Writing, signOff: string): boolean {
+  const [before, after] = [of.signOff.trimEnd(), signOff.trimEnd()];
+  if (before === after) return true;
+  const blocks = before ? [`-- \n${before}`, `--\n${before}`] : [];
+  const block = blocks.find((each) => of.text.includes(each));
+  if (of.bodyTyped || block === undefined) return false;
+  of.text = of.text.replace(block, () => (after ? `-- \n${after}` : ''));
+  of.signOff = signOff;
+  $('c-body').replaceChildren(VtrEditor.fromPrefill(of.text));
+  return true;
+}
+
+function saySentFrom(address: string, isSignedOff: boolean): void {
+  const from = `This message will be sent from ${address}.`;
+  if (isSignedOff) noteComposer(from);
+  else noteComposer(`${from} ${LEFT_AS_IT_IS}`, `Sent from ${address}. The sign-off was left as it is.`);
+}
+
+/** Another From was chosen. One change at a time, and Send waits for it. */
+export function changeFrom(key: string): void {
+  const of = writing;
+  if (of) of.moved = of.moved.then(() => changeSender(of, key));
+}
+
+async function changeSender(of: Writing, key: string): Promise<void> {
+  const sender = composerIdentities().find((each) => each.key === key);
+  if (!sender || isFrom(of, sender)) return;
+  const { accountId: account, aliasId, address } = sender;
+  const signOff = await signOffFor(account, aliasId);
+  if (of !== writing) return;
+  if (account === of.account) {
+    const isSignedOff = swapSignOff(of, signOff);
+    setSender(of, account, aliasId);
+    if (of.autosave.isWritten) of.autosave.touch();
+    saySentFrom(address, isSignedOff);
+  } else await moveTo(of, sender, signOff);
+  if (of === writing) paintFromPicker();
+  await afterDraftChange();
+}
+
+/** A draft belongs to one mailbox: it is written anew in the other one, and only then thrown away in the first. */
+async function moveTo(of: Writing, { accountId: account, aliasId, address }: Sender, signOff: string): Promise<void> {
+  const before = { account: of.account, aliasId: of.aliasId, signOff: of.signOff, autosave: of.autosave };
+  const { isWritten } = before.autosave;
+  const left = before.autosave.close().catch(() => before.autosave.row);
+  const isSignedOff = swapSignOff(of, signOff);
+  setSender(of, account, aliasId);
+  of.autosave = new Autosave(account, { signature: of.signOff, kind: of.kind });
+  const began = of.autosave.begin().then(
+    () => true,
+    () => false,
+  );
+  if (isWritten) of.autosave.touch();
+  const isMoved = (await began) && (await of.autosave.settled());
+  const row = await left;
+  if (isMoved) {
+    if (row !== null) vtr.discardDraft(before.account, row, true).catch(() => {});
+    if (of === writing) saySentFrom(address, isSignedOff);
+    return;
+  }
+  if (of !== writing) return;
+  of.autosave.forget();
+  swapSignOff(of, before.signOff);
+  setSender(of, before.account, before.aliasId);
+  of.autosave = new Autosave(before.account, { signature: of.signOff, kind: of.kind }, row);
+  if (isWritten) of.autosave.touch();
+  else of.autosave.begin().catch(() => {});
+  const old = accounts.find(({ id }) => id === before.account)?.email ?? 'the first one';
+  noteComposer(`That message could not be moved to the other mailbox, so it is still from ${old}.`);
+}
+
+$('c-from', HTMLSelectElement).addEventListener('change', (event) => {
+  if (event.target instanceof HTMLSelectElement) changeFrom(event.target.value);
+});

@@ -1,0 +1,58 @@
+import type { OutboxLine } from '../../../main/ipc/operations/sending.ts';
+import { call, messageOf } from '../call.ts';
+import { $, make, textButton } from '../elements.ts';
+import { accountId } from '../state.ts';
+import { undoable } from '../undo.ts';
+import { fmtDate, shortTime } from '../words.ts';
+import { takeBack } from './take-back.ts';
+
+/** When a message goes, or what became of it. */
+export function outboxWhen({ state, last_error, send_after }: OutboxLine): string {
+  if (state === 'failed') return `could not be sent: ${last_error || 'no reason given'}`;
+  if (state === 'unknown') return 'we could not tell whether this was sent';
+  if (state === 'sending') return 'going now';
+  if (send_after <= Date.now()) return 'going shortly';
+  const isToday = new Date(send_after).toDateString() === new Date().toDateString();
+  return `goes at ${isToday ? shortTime(send_after) : fmtDate(send_after)}`;
+}
+
+/** Everything that has not gone yet, also what failed: no other screen holds it. */
+export async function openOutbox(): Promise<void> {
+  const mailbox = accountId;
+  if (mailbox === null) return;
+  const entries = await call(vtr.outbox(mailbox)).catch(() => []);
+  if (mailbox !== accountId) return;
+  const rows = entries.filter(({ state }) => state !== 'sent').map((entry) => outboxRow(mailbox, entry));
+  $('outbox-rows').replaceChildren(...rows);
+  $('outbox-empty').hidden = rows.length > 0;
+  $('outbox-view').hidden = false;
+  $('outbox-close').focus();
+}
+
+function outboxRow(mailbox: number, entry: OutboxLine): HTMLElement {
+  const when = make('span', 'outbox-when', outboxWhen(entry));
+  const row = make('div', 'outbox-item', make('span', 'outbox-subject', entry.subject || '(no subject)'));
+  if (entry.to_addrs) row.append(make('span', 'outbox-to', `to ${entry.to_addrs}`));
+  row.append(when);
+  if (entry.state !== 'queued') return row;
+  const button = textButton('Take it back');
+  button.addEventListener('click', async () => {
+    button.disabled = true;
+    // What the undo bar would undo besides is undone from here as well.
+    const inBar = undoable?.kind === 'send' && undoable.entryId === entry.id ? undoable : null;
+    try {
+      const tooLate = await takeBack(inBar ?? { kind: 'send', accountId: mailbox, entryId: entry.id });
+      if (tooLate) when.textContent = tooLate;
+    } catch (failure) {
+      when.textContent = messageOf(failure);
+    }
+  });
+  row.append(button);
+  return row;
+}
+
+export function closeOutbox(): void {
+  $('outbox-view').hidden = true;
+}
+
+$('outbox-close').addEventListener('click', closeOutbox);

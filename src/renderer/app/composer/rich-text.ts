@@ -1,0 +1,259 @@
+import type { RichNode } from '../../../main/ipc/operations/reading.ts';
+import { make } from '../elements.ts';
+import { withSpacesKept } from './written-text.ts';
+
+// The words live in the editable element alone. Formatting goes through the browser's own editing commands, which keep
+// one undo history with typing.
+
+interface RichTextOptions {
+  body: HTMLElement;
+  /** Its buttons name their command in `data-cmd`. */
+  bar: HTMLElement;
+  /** Pasted HTML becomes a tree of harmless nodes. No markup is ever put into the page. */
+  sanitise(html: string): Promise<{ nodes: RichNode[]; images: unknown[] }>;
+  askLink(): Promise<string | null>;
+  /** Names what is being written; null for nothing. What arrives after it has changed is dropped. */
+  written(): unknown;
+  /** Told of changes that raise no edit event of their own. */
+  onChange(): void;
+  onFiles(files: File[]): void;
+  /** So many pictures of a paste stayed out. */
+  onPicturesLeftOut(count: number): void;
+}
+
+export interface RichTextEditor {
+  /** A command of the bar, by name: "bold". */
+  run(name: string): void;
+  refresh(): void;
+  focus(): void;
+}
+
+const edit = (command: string, value?: string): boolean => document.execCommand(command, false, value);
+
+const isOn = (command: string): boolean => {
+  try {
+    return document.queryCommandState(command);
+  } catch {
+    return false;
+  }
+};
+
+const selectionIn = (body: HTMLElement): Range | null => {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  return range && body.contains(range.commonAncestorContainer) ? range : null;
+};
+
+function select(range: Range): void {
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(range);
+}
+
+function isInQuote(): boolean {
+  const at = getSelection()?.anchorNode;
+  return Boolean((at instanceof Element ? at : at?.parentElement)?.closest('[contenteditable] blockquote'));
+}
+
+/** Quotes can stand in each other, as deep as a long exchange of letters. */
+function unquote(): void {
+  for (let depth = 0; depth < 20 && isInQuote(); depth += 1) edit('outdent');
+}
+
+function clearFormat(): void {
+  edit('removeFormat');
+  for (const list of ['insertUnorderedList', 'insertOrderedList']) if (isOn(list)) edit(list);
+  unquote();
+  edit('formatBlock', 'div');
+}
+
+const TOGGLES = ['bold', 'italic', 'underline', 'strikeThrough', 'insertUnorderedList', 'insertOrderedList'] as const;
+
+const COMMANDS: Readonly<Record<string, () => unknown>> = {
+  ...Object.fromEntries(TOGGLES.map((name) => [name, () => edit(name)])),
+  blockquote: () => (isInQuote() ? unquote() : edit('formatBlock', 'blockquote')),
+  code: () => edit('formatBlock', 'pre'),
+  removeFormat: clearFormat,
+};
+
+let isPrepared = false;
+
+/** Tags, not styles: a message is sent without styles. */
+function prepareEditing(): void {
+  if (isPrepared) return;
+  isPrepared = true;
+  edit('styleWithCSS', 'false');
+  edit('defaultParagraphSeparator', 'div');
+}
+
+function attach(options: RichTextOptions): RichTextEditor {
+  const { body, bar, onChange } = options;
+
+  const refresh = (): void => {
+    for (const name of TOGGLES) {
+      const button = bar.querySelector<HTMLElement>(`[data-cmd="${name}"]`);
+      button?.classList.toggle('on', isOn(name));
+      if (button) button.ariaPressed = String(isOn(name));
+    }
+  };
+
+  const run = (name: string): void => {
+    if (!options.written()) return;
+    if (name === 'link') return void makeLink(options);
+    const command = Object.hasOwn(COMMANDS, name) && COMMANDS[name];
+    if (!command) return;
+    prepareEditing();
+    body.focus();
+    command();
+    refresh();
+    onChange();
+  };
+
+  // On the press, not the click: by then the words would no longer be selected.
+  bar.addEventListener('mousedown', (event) => {
+    const button = event.target instanceof Element && event.target.closest<HTMLElement>('[data-cmd]');
+    if (!button) return;
+    event.preventDefault();
+    run(button.dataset.cmd ?? '');
+  });
+  bar.addEventListener('click', (event) => {
+    // From the keyboard there is no press.
+    const button = event.target instanceof Element && event.target.closest<HTMLElement>('[data-cmd]');
+    if (button && event.detail === 0) run(button.dataset.cmd ?? '');
+  });
+  body.addEventListener('focus', prepareEditing);
+  body.addEventListener('keyup', refresh);
+  body.addEventListener('keydown', (event) => {
+    if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    run('link');
+  });
+  document.addEventListener('selectionchange', () => {
+    if (body.contains(document.activeElement)) refresh();
+  });
+  listenForPastes(options);
+  return { run, refresh, focus: () => body.focus() };
+}
+
+/** An address without its scheme would be no link once it is sent. */
+const wholeAddress = (typed: string): string => {
+  if (/^[a-z][a-z\d+.-]*:/i.test(typed)) return typed;
+  return `${/^[^/\s]+@[^/\s]+$/.test(typed) ? 'mailto:' : 'https://'}${typed}`;
+};
+
+async function makeLink({ body, askLink, written, onChange }: RichTextOptions): Promise<void> {
+  const before = written();
+  // Asking takes the focus, and the selection with it.
+  const range = selectionIn(body)?.cloneRange();
+  const address = await askLink();
+  if (written() !== before) return;
+  body.focus();
+  if (range) select(range);
+  if (!address) return;
+  if (!range || range.collapsed) {
+    edit('insertText', address);
+    const { focusNode, focusOffset } = getSelection() ?? {};
+    if (!focusNode || focusOffset === undefined) return;
+    const typed = document.createRange();
+    typed.setStart(focusNode, Math.max(0, focusOffset - address.length));
+    typed.setEnd(focusNode, focusOffset);
+    select(typed);
+  }
+  edit('createLink', wholeAddress(address));
+  getSelection()?.collapseToEnd();
+  onChange();
+}
+
+function listenForPastes(options: RichTextOptions): void {
+  const { body, sanitise, written, onChange, onFiles, onPicturesLeftOut } = options;
+  /** A paste is no editing command: the browser's history does not know it. */
+  let takeBack: (() => void) | null = null;
+  body.addEventListener('input', () => {
+    takeBack = null;
+  });
+  body.addEventListener('keydown', (event) => {
+    if (!takeBack || event.key.toLowerCase() !== 'z' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    takeBack();
+    takeBack = null;
+    onChange();
+  });
+
+  body.addEventListener('paste', async (event) => {
+    event.preventDefault();
+    const files = [...(event.clipboardData?.files ?? [])];
+    if (files.length > 0) return onFiles(files);
+    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => event.clipboardData?.getData(type));
+    if (!html) {
+      edit('insertText', withSpacesKept(text));
+      return;
+    }
+    const before = written();
+    const place = selectionIn(body)?.cloneRange();
+    const clean = await sanitise(html).catch(() => null);
+    // The person may have gone on to another field, or another message.
+    const range = selectionIn(body) ?? place;
+    if (!range || written() !== before) return;
+    takeBack = insert(range, clean ? buildNodes(clean.nodes) : text.split('\n').map(lineElement));
+    onChange();
+    if (clean?.images.length) onPicturesLeftOut(clean.images.length);
+  });
+}
+
+/** Puts nodes in place of what is selected. Answers how to undo it. */
+function insert(range: Range, nodes: Node[]): () => void {
+  const removed = range.extractContents();
+  const { startContainer: line } = range;
+  // An empty line holds a break, which would stay below what is pasted.
+  if (line instanceof Element && line.childNodes.length === 1 && line.firstElementChild?.tagName === 'BR') {
+    removed.append(line.firstElementChild);
+  }
+  const end = document.createTextNode('');
+  for (const node of [end, ...nodes.toReversed()]) range.insertNode(node);
+  range.setStartAfter(end);
+  range.collapse(true);
+  if (document.activeElement?.contains(end)) select(range);
+  return () => {
+    for (const node of nodes) (node as ChildNode).remove();
+    range.setStartBefore(end);
+    range.insertNode(removed);
+    range.collapse(false);
+    select(range);
+  };
+}
+
+/** The sanitiser decides which tags there are. Of their attributes only a link's address is kept. */
+function buildNodes(nodes: readonly RichNode[]): Node[] {
+  return nodes.flatMap((node): Node[] => {
+    if (typeof node === 'string') return [document.createTextNode(node)];
+    const { tag, attrs, children } = node;
+    // A picture that was held back: its description keeps the sentence whole.
+    if (tag.startsWith('img-')) return attrs.alt ? [document.createTextNode(String(attrs.alt))] : [];
+    const element = document.createElement(tag);
+    if (element instanceof HTMLAnchorElement && attrs.href !== undefined) element.href = String(attrs.href);
+    element.append(...buildNodes(children));
+    return [element];
+  });
+}
+
+const lineElement = (text: string): HTMLElement => make('div', '', withSpacesKept(text) || make('br'));
+
+/** What the composer writes itself, with lines that begin with ">" as quotes. Never for what a person types. */
+function fromPrefill(text: string | null | undefined): DocumentFragment {
+  const content = document.createDocumentFragment();
+  let quote: HTMLElement | null = null;
+  for (const line of (text ?? '').split('\n')) {
+    if (!line.startsWith('>')) {
+      quote = null;
+      content.append(lineElement(line));
+      continue;
+    }
+    if (!quote) {
+      quote = make('blockquote');
+      content.append(quote);
+    }
+    quote.append(lineElement(line.replace(/^>\s?/, '')));
+  }
+  return content;
+}
+
+export const VtrEditor = Object.freeze({ attach, buildNodes, fromPrefill, COMMANDS });
