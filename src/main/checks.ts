@@ -1,9 +1,13 @@
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { app } from '../shell/index.ts';
+import { runBehindTheScreen } from './check/behind.ts';
 import { SITE_SHOTS } from './switches.ts';
 
 export type Check = 'icons' | 'engine' | 'page' | 'pictures';
+
+/** Loaded only for a check run. Its steps in the page are written against the page's own names and types. */
+const CHECKS = new URL(`./check/index${extname(import.meta.url)}`, import.meta.url);
 
 /** What the command line asks for instead of an ordinary start; the first that is given wins. None takes the lock. */
 export function checkAsked(argv: readonly string[] = process.argv): Check | null {
@@ -20,6 +24,15 @@ export function runCheck(check: Check): void {
     import(pathToFileURL(script).href).then(() => app.exit(0));
     return;
   }
-  console.error(`This version has no "${check}" run yet.`);
-  app.exit(1);
+  if (check !== 'engine') runBehindTheScreen(check === 'page' ? 'vtr-ui-profile-' : 'vtr-site-shots-');
+  app
+    .whenReady()
+    .then(async () => {
+      const { runs }: { runs: Record<typeof check, () => Promise<number>> } = await import(CHECKS.href);
+      app.exit(await runs[check]());
+    })
+    .catch((failure) => {
+      console.error(failure);
+      app.exit(1);
+    });
 }

@@ -17,6 +17,9 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
   verbose: 'debug',
 };
 
+/** The engine's word on the question that holds pages of ours back from leaving. The page knows nothing of it. */
+const OWN_DOING = "Blocked attempt to show a 'beforeunload' confirmation panel";
+
 /** The engine tells of a page's complaints in three ways: refusals of the page's policy come only in the last. */
 export function watchConsole(page: Page, tell: (message: ConsoleMessage) => void): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
@@ -33,6 +36,7 @@ export function watchConsole(page: Page, tell: (message: ConsoleMessage) => void
     tell({ level: 'error', message, sourceId: fromEngine(url ?? ''), lineNumber: lineNumber + 1 });
   });
   page.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => {
+    if (text.startsWith(OWN_DOING)) return;
     const place = { sourceId: fromEngine(url ?? ''), lineNumber: (lineNumber ?? -1) + 1 };
     tell({ level: LEVELS[level] ?? 'info', message: text, ...place });
   });

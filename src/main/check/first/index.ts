@@ -1,0 +1,5 @@
+import type { Group } from '../tools.ts';
+import { firstRun } from './first-run.ts';
+
+/** In this order: each group goes on from what the one before it left on the screen. */
+export const firstPass: readonly Group[] = [firstRun];

@@ -1,0 +1,26 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { firstPass } from './first/index.ts';
+import { PICTURES } from './pictures.ts';
+import { siteShots } from './site-shots.ts';
+import { smokeTest } from './smoke.ts';
+import { CheckTools } from './tools.ts';
+
+/** Starts the real program with its real window, drives the page and says line by line what holds. */
+async function uiSmokeTest(): Promise<number> {
+  const t = new CheckTools(mkdtempSync(join(tmpdir(), 'vtr-ui-smoke-')));
+  try {
+    for (const group of firstPass) await group(t);
+  } catch (failure) {
+    t.threw(failure);
+  }
+  for (const [name, shows] of Object.entries(PICTURES)) {
+    const file = t.pictures.get(name);
+    if (file) console.log(`  ${file}   (${shows})`);
+  }
+  return t.sum();
+}
+
+/** Each answers the exit code of this process. */
+export const runs = { engine: smokeTest, page: uiSmokeTest, pictures: siteShots };

@@ -1,0 +1,114 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BrowserWindow } from '../../shell/index.ts';
+import { built, frame } from '../frame.ts';
+import { inPage } from './page.ts';
+import type { MailPage } from './page-names.ts';
+import { Report } from './report.ts';
+
+const PATIENCE_MS = 4000;
+
+/** What one group of checks has in hand, and what it leaves for those after it. */
+export class CheckTools extends Report {
+  /** Every picture of the run lies here. Nothing removes it. */
+  readonly scratch: string;
+  /** By name, where each was written. */
+  readonly pictures = new Map<string, string>();
+  /** What the page has warned of since it was opened. */
+  readonly pageErrors: string[] = [];
+
+  constructor(scratch: string) {
+    super();
+    this.scratch = scratch;
+  }
+
+  get window(): BrowserWindow {
+    const { mainWindow } = frame;
+    if (!mainWindow) throw new Error('The main window is gone.');
+    return mainWindow;
+  }
+
+  /** The mailbox in hand, the first one of the sample data. */
+  get accountId(): number {
+    const [first] = built('mailbox').list();
+    if (!first) throw new Error('There is no mailbox yet.');
+    return first.id;
+  }
+
+  /** Runs a function in the page; see `inPage`. */
+  page<Answer, Given extends unknown[]>(
+    work: (page: MailPage, ...given: Given) => Answer,
+    ...given: Given
+  ): Promise<Awaited<Answer>> {
+    return this.window.webContents.executeJavaScript(inPage(work, ...given), true);
+  }
+
+  /**
+   * Waits until it holds in the page, looking once a frame. Running out of time is an answer: the caller decides what
+   * that means.
+   */
+  until<Given extends unknown[]>(
+    holds: (page: MailPage, ...given: Given) => unknown,
+    ...given: Given
+  ): Promise<boolean> {
+    const wait = async (isSo: () => unknown, patience: number): Promise<boolean> => {
+      const end = performance.now() + patience;
+      while (!isSo()) {
+        if (performance.now() > end) return false;
+        await new Promise(requestAnimationFrame);
+      }
+      return true;
+    };
+    return this.window.webContents.executeJavaScript(
+      `(${wait})(() => ${inPage(holds, ...given)}, ${PATIENCE_MS})`,
+      true,
+    );
+  }
+
+  /** Presses the first element that the selector names; without one the run ends here. */
+  press(selector: string): Promise<void> {
+    return this.page((_page, wanted) => {
+      const found = document.querySelector<HTMLElement>(wanted);
+      if (!found) throw new Error(`There is no ${wanted} to press.`);
+      found.click();
+    }, selector);
+  }
+
+  /** Opens the conversation whose row holds these words. False: no row does. */
+  async open(words: string): Promise<boolean> {
+    const isThere = await this.page((_page, wanted) => {
+      const row = [...document.querySelectorAll<HTMLElement>('#list .msg')].find((each) =>
+        each.textContent.includes(wanted),
+      );
+      row?.click();
+      return row !== undefined;
+    }, words);
+    return isThere && this.until(() => document.querySelector('#reader .read-msg') !== null);
+  }
+
+  /** A key as a person presses it: "Escape", or "Control+Enter". */
+  key(keys: string): void {
+    const modifiers = keys.split('+').map((name) => name.toLowerCase() as 'control' | 'shift');
+    const keyCode = keys.split('+').at(-1) ?? '';
+    modifiers.pop();
+    const { webContents } = this.window;
+    webContents.sendInputEvent({ type: 'keyDown', keyCode, modifiers });
+    if (keyCode.length === 1 && !modifiers.includes('control')) {
+      webContents.sendInputEvent({ type: 'char', keyCode, modifiers });
+    }
+    webContents.sendInputEvent({ type: 'keyUp', keyCode, modifiers });
+  }
+
+  /** A picture of the window as it looks now. */
+  async photograph(name: string): Promise<void> {
+    const file = join(this.scratch, name);
+    this.pictures.set(name, file);
+    // A capture is the last frame that was drawn. The first of these comes before the change is painted.
+    await this.page(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
+    );
+    writeFileSync(file, (await this.window.webContents.capturePage()).toPNG());
+  }
+}
+
+export type Group = (t: CheckTools) => Promise<void>;
