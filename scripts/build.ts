@@ -58,15 +58,26 @@ const buildBridges = (folder: string) =>
     external: ['electron'],
   });
 
-async function buildMain(folder: string): Promise<void> {
+/** `website` takes the place of the maker's own, for a copy that is only checked. */
+async function buildMain(folder: string, website: string | undefined): Promise<void> {
   const read = (file: string) => JSON.parse(readFileSync(join(ROOT, file), 'utf8'));
   const { name, productName, version, dependencies } = read('package.json');
   await build({
-    // Long messages are read in threads of their own, which start from a file of their own.
-    entryPoints: [join(SOURCES, 'main/entry.ts'), join(SOURCES, 'sync/body-thread.ts')],
+    entryPoints: {
+      entry: join(SOURCES, 'main/entry.ts'),
+      // What is loaded by name: threads that read long messages, check runs, and what the stand-in puts into pages.
+      'body-thread': join(SOURCES, 'sync/body-thread.ts'),
+      'check/index': join(SOURCES, 'main/check/index.ts'),
+      ...Object.fromEntries(
+        readdirSync(INPAGE)
+          .filter((name) => name.endsWith('.ts'))
+          .map((name) => [`inpage/${basename(name, '.ts')}`, join(INPAGE, name)]),
+      ),
+    },
     outdir: join(folder, 'main'),
-    entryNames: '[name]',
     bundle: true,
+    splitting: true,
+    define: website === undefined ? {} : { MAKERS_WEBSITE: JSON.stringify(website) },
     format: 'esm',
     platform: 'node',
     target: 'node24',
@@ -80,8 +91,13 @@ async function buildMain(folder: string): Promise<void> {
   writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest));
 }
 
-const electron = process.argv.includes('--electron');
-const target = join(ROOT, electron ? 'build/electron' : 'build');
+const { electron = false, check: website } = parseArgs({
+  options: { electron: { type: 'boolean' }, check: { type: 'string' } },
+}).values;
+const target = join(ROOT, website ? 'build/check' : electron ? 'build/electron' : 'build');
+const bundled = electron || website !== undefined;
+// Shared parts have another name in every build.
+if (bundled) rmSync(join(target, 'main'), { recursive: true, force: true });
 await buildPages(join(target, 'renderer'));
 await buildBridges(join(target, 'main'));
-if (electron) await buildMain(target);
+if (bundled) await buildMain(target, website);

@@ -9,8 +9,11 @@ import { join } from 'node:path';
  */
 export const UPDATE_PUBLIC_KEY = '';
 
+/** Written in by a build that names another website than the one below. */
+declare const MAKERS_WEBSITE: string | undefined;
+
 /** The maker's website. A release names the real one; this one exists nowhere, so nothing leaves by mistake. */
-export const UPDATE_HOST = 'https://www.veltrane.example';
+export const UPDATE_HOST = typeof MAKERS_WEBSITE === 'string' ? MAKERS_WEBSITE : 'https://www.veltrane.example';
 export const APP_SLUG = 'email';
 export const UPDATE_INTERVAL_MS = 6 * 60 * 60 * 1000;
 /** Long enough not to compete with drawing the window. */

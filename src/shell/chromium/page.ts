@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createRequire } from 'node:module';
+import { extname } from 'node:path';
 import { createCodec } from './codec.ts';
 import { type Channel, EngineGone, logUnlessGone } from './connection.ts';
 import type { Answer, Evaluation, Report } from './devtools.ts';
@@ -164,7 +165,8 @@ type PageFunction = (...given: never[]) => unknown;
 const require = createRequire(import.meta.url);
 
 /** Pages get these functions as text. They are loaded by name because they know the browser's types, not Node's. */
-const pageFunction = (file: string, name: string): PageFunction => require(`./inpage/${file}.ts`)[name];
+const pageFunction = (file: string, name: string): PageFunction =>
+  require(`./inpage/${file}${extname(import.meta.url)}`)[name];
 
 export const watchKeys = (): PageFunction => pageFunction('keys', 'watchKeys');
 
