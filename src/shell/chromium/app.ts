@@ -115,7 +115,8 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
     if (this.#state !== 'starting') return;
     this.#state = 'ready';
     setInterval(() => {}, FOREVER_MS);
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    // Only once: a program that does not manage to quit can still be ended.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
     this.emit('ready');
     this.#ready.resolve();
   }
@@ -152,8 +153,8 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
   }
 
   async #end(windows: BrowserWindow[]): Promise<void> {
-    for (const window of windows) {
-      const closed = once(window, 'closed');
+    const closing = windows.map((window) => ({ window, closed: once(window, 'closed') }));
+    for (const { window, closed } of closing) {
       window.destroy();
       await closed;
     }

@@ -109,7 +109,8 @@ export function killEngine(): void {
 }
 
 function start(): Promise<Running> {
-  running ??= launch();
+  // An engine whose program was killed just as it started holds no lock yet: the first attempt may be handed to it.
+  running ??= launch().catch(launch);
   return running;
 }
 

@@ -61,6 +61,8 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   readonly contentView = new ContentView(this);
   /** Where the window goes when it is no longer maximised. */
   #normalBounds: Electron.Rectangle;
+  /** There is a real window to show the record in. */
+  #opened = false;
   #mirror = new Mirror();
   #looking: NodeJS.Timeout | undefined;
 
@@ -93,7 +95,10 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     };
     this.#normalBounds = this.record.bounds;
     this.webContents = new WebContents(options.webPreferences ?? {}, {
-      whilePaused: (channel) => this.#show(channel),
+      whilePaused: (channel) => {
+        this.#opened = true;
+        this.#show(channel);
+      },
       close: () => void this.#look().then(() => this.close()),
     });
     windows.add(this);
@@ -283,7 +288,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   }
 
   #show(session: Session): void {
-    this.#mirror.show(session, { ...this.record }).catch(logUnlessGone);
+    if (this.#opened) this.#mirror.show(session, { ...this.record }).catch(logUnlessGone);
   }
 
   #adopt({ bounds, state }: OnScreen): void {
