@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, globSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join, resolve } from 'node:path';
+import test, { after, before } from 'node:test';
+import { newComputer } from './support/program.ts';
+
+const ROOT = resolve(import.meta.dirname, '..');
+const PICTURES = join(ROOT, 'pictures/check');
+const BUILT = 'build/check/main/entry.js';
+
+/** The maker's website, as the copy that is checked here knows it. It has nothing for anybody. */
+const asked: string[] = [];
+const website = createServer((request, response) => {
+  asked.push(`${request.method} ${request.url}`);
+  response.writeHead(404).end();
+});
+
+before(async () => {
+  await once(website.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://127.0.0.1:${(website.address() as AddressInfo).port}`;
+  const { code, output } = await node(process.env, 'scripts/build.ts', '--check', address);
+  assert.equal(code, 0, output);
+});
+after(() => website.close());
+
+test('the engine check holds', async () => {
+  using computer = newComputer();
+  assertAllGood(await check(computer.environment, BUILT, '--smoke'));
+});
+
+test('the check of the real window holds, and the run asks nothing of the maker', async () => {
+  using computer = newComputer();
+  const run = await check(computer.environment, BUILT, '--ui-smoke');
+  rmSync(PICTURES, { recursive: true, force: true });
+  for (const folder of globSync(join(computer.environment.TMPDIR ?? '', 'vtr-ui-smoke-*'))) {
+    cpSync(folder, PICTURES, { recursive: true });
+  }
+  assertAllGood(run);
+  assert.deepEqual(asked, []);
+});
+
+test('a check that does not hold is counted and ends the run with 1', async () => {
+  using computer = newComputer();
+  const { code, output } = await check(
+    computer.environment,
+    ...['--import', './test/support/spoiled-store.ts', 'src/main/entry.ts', '--smoke'],
+  );
+  assert.match(output, /^FAIL {2}blob round-trips$/m);
+  assert.match(output, /\n\n1 FAILED\n$/);
+  assert.equal(code, 1);
+});
+
+interface Run {
+  code: number;
+  output: string;
+}
+
+const check = (environment: NodeJS.ProcessEnv, ...args: string[]): Promise<Run> =>
+  node({ ...environment, TZ: 'Europe/London' }, ...args);
+
+function node(env: NodeJS.ProcessEnv, ...args: string[]): Promise<Run> {
+  return new Promise((done) => {
+    const child = execFile(process.execPath, args, { cwd: ROOT, env }, (_failure, stdout, stderr) =>
+      done({ code: child.exitCode ?? -1, output: stdout || stderr }),
+    );
+  });
+}
+
+function assertAllGood({ code, output }: Run): void {
+  const failed = output.slice(Math.max(0, output.search(/^FAIL/m)));
+  assert.match(output, /\n\nall good\n$/, failed);
+  assert.equal(code, 0);
+}
