@@ -15,6 +15,7 @@ type Modules = [
   typeof import('../../renderer/app/views.ts'),
   typeof import('../../renderer/app/composer/composer.ts'),
   typeof import('../../renderer/app/composer/drafts.ts'),
+  typeof import('../../renderer/app/composer/editor.ts'),
   typeof import('../../renderer/app/composer/outbox.ts'),
   typeof import('../../renderer/app/composer/outbox-view.ts'),
   typeof import('../../renderer/app/composer/rich-text.ts'),
