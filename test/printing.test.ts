@@ -4,22 +4,15 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { newComputer, Program, until } from './support/program.ts';
 
-/** Draws each message on a sheet of its own, slowly. */
-const SLOW_PAGE = `
-  addEventListener('DOMContentLoaded', async () => {
-    const asked = new URLSearchParams(location.search);
-    if (!asked.has('thread')) return;
-    const { data } = await vtr.conversation(asked.get('account'), asked.get('thread'));
-    const wanted = asked.get('only') === 'latest' ? data.slice(-1) : data;
-    await new Promise((waited) => setTimeout(waited, 1000));
-    document.body.replaceChildren(...wanted.map(({ subject }) => {
-      const sheet = document.createElement('article');
-      sheet.textContent = subject;
-      sheet.style.breakAfter = 'page';
-      return sheet;
-    }));
-    document.body.style.display = 'block';
-    if (!asked.get('thread').includes('endless')) document.documentElement.dataset.drawn = '';
+/** Puts each message on a sheet of its own. One conversation is never drawn to its end. */
+const SHEETS = `
+  addEventListener('DOMContentLoaded', () => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync('.read-msg { break-after: page }');
+    document.adoptedStyleSheets = [sheet];
+    const { documentElement: page } = document;
+    const undo = () => delete page.dataset.drawn;
+    if (location.search.includes('endless')) new MutationObserver(undo).observe(page, { attributes: true });
   });`;
 
 function computerWithPrinter() {
@@ -29,7 +22,7 @@ function computerWithPrinter() {
   writeFileSync(join(programs, 'lpstat'), '#!/bin/sh\necho Attic\necho Second_floor\n');
   chmodSync(join(programs, 'lpstat'), 0o700);
   computer.environment.PATH = `${programs}:${computer.environment.PATH}`;
-  computer.environment.TEST_PAGE_SCRIPT = SLOW_PAGE;
+  computer.environment.TEST_PAGE_SCRIPT = SHEETS;
   return computer;
 }
 
@@ -47,6 +40,16 @@ const keepConversation = (program: Program, name: string, messages: number): Pro
     messages,
   );
 
+const readSlowly = (program: Program): Promise<unknown> =>
+  program.run(({ frame: { mailbox } }) => {
+    const open = mailbox?.open.bind(mailbox);
+    if (!mailbox || !open) return;
+    mailbox.open = async (...given) => {
+      await new Promise((waited) => setTimeout(waited, 500));
+      return open(...given);
+    };
+  });
+
 /** Runs code in the bar of the Print window. */
 const bar = <Answer>(program: Program, code: string): Promise<Answer> =>
   program.run(({ shell }, text) => {
@@ -61,7 +64,8 @@ test('the file that the Print window shows is the one that prints, and it is gon
   using computer = computerWithPrinter();
   await using program = await new Program(computer).loaded();
   const kept = () => readdirSync(String(computer.environment.TMPDIR)).filter((name) => name.startsWith('vtr-mail-'));
-  await keepConversation(program, 'lunch', 3);
+  await keepConversation(program, 'lunch', 6);
+  await readSlowly(program);
   await program.page('globalThis.heard = []; void vtr.onPrinted((words) => heard.push(words))');
 
   const shown = await program.page('vtr.printMessage(1, "<lunch1@x>", " Lunch? ")');
@@ -69,7 +73,7 @@ test('the file that the Print window shows is the one that prints, and it is gon
   await until(() => bar(program, 'printer.length > 0'));
   assert.deepEqual(await bar(program, '[pageWords.textContent, choices.textContent, document.activeElement.id]'), [
     '1 page',
-    'This emailAll 3',
+    'This emailAll 6',
     'pp-print',
   ]);
   const height = 'document.querySelector(".print-bar").getBoundingClientRect().height';
@@ -77,9 +81,9 @@ test('the file that the Print window shows is the one that prints, and it is gon
   assert.equal(await bar(program, 'typeof vtr'), 'undefined');
 
   await bar(program, 'choices.lastChild.click()');
-  await until(() => bar(program, 'pageWords.textContent === "3 pages"'));
-  await bar(program, 'printer.value = "Second_floor"; copies.value = "2"; pages.value = "4"; void press()');
-  await until(() => bar(program, 'said.textContent === "There is no page 4 — this has 3 pages."'));
+  await until(() => bar(program, 'pageWords.textContent === "6 pages"'));
+  await bar(program, 'printer.value = "Second_floor"; copies.value = "2"; pages.value = "7"; void press()');
+  await until(() => bar(program, 'said.textContent === "There is no page 7 — this has 6 pages."'));
   await bar(program, 'pages.value = "2-3"; true');
   const printed = await program.run(async ({ shell }) => {
     const window = shell.BrowserWindow.getAllWindows().at(-1);

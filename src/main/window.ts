@@ -132,7 +132,8 @@ export function createMessageWindow({
     else window.show();
   });
   printFaults(window.webContents, 'message-window');
-  const query = { thread: threadId, account: String(accountId), ...(only === 'latest' ? { only } : {}) };
+  const printing = { ...(hidden ? { paper: '1' } : {}), ...(only === 'latest' ? { only } : {}) };
+  const query = { thread: threadId, account: String(accountId), ...printing };
   void window.loadURL(pageUrl('index.html', query));
   return window;
 }

@@ -60,6 +60,8 @@ export let draggingMail: string[] | null = null;
 /** Set in a window that shows one conversation. */
 export const soloParams = new URLSearchParams(location.search);
 export const soloThread = soloParams.get('thread');
+/** Drawn for printing, where nothing can be unfolded. */
+export const drawnForPaper = soloParams.has('paper');
 /** Drawn for printing: the newest message alone. */
 export const printOnlyLatest = soloParams.get('only') === 'latest';
 

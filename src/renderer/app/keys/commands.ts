@@ -1,17 +1,14 @@
-import { call } from '../call.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { composerEditor } from '../composer/editor.ts';
-import { wentWrong } from '../failure.ts';
 import { toggleReader } from '../layout/reading-pane.ts';
-import { refreshList } from '../list/refresh.ts';
 import { neighbours } from '../neighbours.ts';
 import { said } from '../notices.ts';
 import { printConversation } from '../printing.ts';
-import { refreshFolders } from '../rail/rail.ts';
-import { clearReader, currentSubject } from '../reader/reader.ts';
-import { acctOf, rowKeyOf } from '../row-keys.ts';
-import { openId, type Row } from '../state.ts';
+import { currentSubject } from '../reader/reader.ts';
+import { acctOf } from '../row-keys.ts';
+import type { Row } from '../state.ts';
 import { openMove } from '../triage/moving.ts';
+import { markThread } from '../triage/reading-marks.ts';
 import { laterToday } from '../triage/times.ts';
 import { armDelete, markDone, snoozeThread, targetThread, toggleStar } from '../triage/triage.ts';
 import { openRef, switchView } from '../views.ts';
@@ -22,21 +19,6 @@ import { findInMail } from './page-keys.ts';
 import { stepPane } from './panes.ts';
 
 type OpenConversation = NonNullable<ReturnType<typeof openRef>>;
-
-const redraw = (): Promise<unknown> => Promise.all([refreshList(), refreshFolders()]).catch(() => {});
-
-async function markThread(row: Row, read: boolean): Promise<void> {
-  const ask = read ? vtr.markThreadRead : vtr.markUnread;
-  try {
-    await call(ask(acctOf(row), row.threadId));
-    if (read) said('Marked as read.');
-    // Left open, it would be marked read again.
-    else if (rowKeyOf(row) === openId) clearReader();
-  } catch (failure) {
-    wentWrong(read ? 'Could not mark that as read.' : 'Could not mark that as unread.', failure);
-  }
-  await redraw();
-}
 
 /** What acts on the page, whatever is open. */
 const PAGE_COMMANDS: Record<string, () => unknown> = {

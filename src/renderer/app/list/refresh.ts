@@ -2,7 +2,7 @@ import { $ } from '../elements.ts';
 import { noteAboveList } from '../notices.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
-import { folder, localView, type Row, setItems, state, unified } from '../state.ts';
+import { folder, isSoloWindow, localView, type Row, setItems, state, unified } from '../state.ts';
 import { counted } from '../words.ts';
 import { arrange, arrangement, filteredAwayText, searchedFor } from './arrangement.ts';
 import { COURT_WORDS } from './courts.ts';
@@ -21,6 +21,8 @@ let refreshes = 0;
  * whoever waited finds the present rows. Rejects with the first refusal.
  */
 export function refreshList(): Promise<void> {
+  // A window of one conversation keeps the one row it was opened with.
+  if (isSoloWindow()) return Promise.resolve();
   const mine = ++refreshes;
   newestRefresh = readView().then(
     (paint) => (mine === refreshes ? paint() : newestRefresh),

@@ -10,13 +10,20 @@ import { printConversation } from '../printing.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
 import { items, type Row } from '../state.ts';
 import { openMove } from '../triage/moving.ts';
-import { deleteConversation, isJunkFolder, junkIt, markDone, muteConversation, notJunk } from '../triage/triage.ts';
+import { markThread } from '../triage/reading-marks.ts';
+import { SecondPress } from '../triage/second-press.ts';
+import {
+  deleteConversation,
+  isJunkFolder,
+  junkIt,
+  markDone,
+  muteConversation,
+  notJunk,
+  starRow,
+} from '../triage/triage.ts';
 import { meetingFrom } from './meeting.ts';
 import { moreMenu } from './menu.ts';
 import type { ReadMessage } from './read-message.ts';
-import { clearReader } from './reader.ts';
-
-const ARMED_FOR_MS = 6_000;
 
 function action(
   iconName: string,
@@ -26,7 +33,14 @@ function action(
   cls = 'btn btn-sm btn-quiet',
 ): HTMLButtonElement {
   const button = iconButton(iconName, label, { cls, action: name });
-  button.addEventListener('click', press);
+  button.title = label;
+  button.addEventListener('click', async () => {
+    try {
+      await press();
+    } catch (failure) {
+      wentWrong('That could not be done.', failure);
+    }
+  });
   return button;
 }
 
@@ -42,7 +56,7 @@ export function actionBar(row: Row, messages: ReadMessage[], newest: ReadMessage
   const junk = isJunkFolder(row.folder);
   const more = moreMenu([
     starButton(row),
-    action('mail', 'Unread', 'unread', () => markUnread(row)),
+    action('mail', 'Unread', 'unread', () => markThread(row, false)),
     action('folder', 'Move', 'move', () => openMove(row)),
     saveButton(newest, row),
     action('print', 'Print', 'print', () => printConversation(acctOf(row), threadId, subject)),
@@ -70,33 +84,22 @@ export function actionBar(row: Row, messages: ReadMessage[], newest: ReadMessage
 }
 
 function starButton(row: Row): HTMLButtonElement {
+  // A redrawn list brings new rows.
+  const listed = (): Row => items.find((each) => rowKeyOf(each) === rowKeyOf(row)) ?? row;
   const button = action('star', 'Star', 'star', async () => {
     const on = button.ariaPressed !== 'true';
-    try {
-      await call(vtr.setStarred(acctOf(row), row.threadId, on));
-      show(on);
-    } catch (failure) {
-      wentWrong('Could not change that star.', failure);
-    }
+    show(on);
+    await starRow(listed(), on);
     await refreshList();
+    show(listed().starred === true);
   });
   const show = (on: boolean): void => {
     button.ariaPressed = String(on);
     button.classList.toggle('on', on);
     button.replaceChildren(icon('star'), make('span', '', on ? 'Starred' : 'Star'));
   };
-  show(items.find((each) => rowKeyOf(each) === rowKeyOf(row))?.starred === true);
+  show(listed().starred === true);
   return button;
-}
-
-async function markUnread(row: Row): Promise<void> {
-  try {
-    await call(vtr.markUnread(acctOf(row), row.threadId));
-    clearReader();
-  } catch (failure) {
-    wentWrong('Could not mark that as unread.', failure);
-  }
-  await refreshList();
 }
 
 function saveButton(newest: ReadMessage, row: Row): HTMLButtonElement {
@@ -130,25 +133,15 @@ function muteButton(row: Row): HTMLButtonElement {
 
 /** Asks by its own words before the second press, and does only what those words said. */
 function deleteButton(row: Row): HTMLButtonElement {
-  let armed: { forGood: boolean; lapse: ReturnType<typeof setTimeout> } | null = null;
-  const disarm = (): void => {
-    clearTimeout(armed?.lapse);
-    armed = null;
-    button.replaceChildren(icon('trash'), make('span', '', 'Delete'));
+  const armed = new SecondPress(() => {
+    const words = armed.armedFor;
+    button.classList.toggle('btn-danger', words !== null);
+    button.replaceChildren(...(words === null ? [icon('trash'), make('span', '', 'Delete')] : [words]));
+  });
+  const press = (): unknown => {
+    const words = inBin() ? 'Press again to delete for good' : 'Move to Trash — press again';
+    return armed.press(words) && deleteConversation(row);
   };
-  const button = action(
-    'trash',
-    'Delete',
-    'delete',
-    () => {
-      const forGood = inBin();
-      const asked = armed?.forGood === forGood;
-      disarm();
-      if (asked) return deleteConversation(row);
-      armed = { forGood, lapse: setTimeout(disarm, ARMED_FOR_MS) };
-      button.textContent = forGood ? 'Press again to delete for good' : 'Move to Trash — press again';
-    },
-    'btn btn-sm btn-quiet btn-danger',
-  );
+  const button = action('trash', 'Delete', 'delete', press, 'btn btn-sm btn-quiet-danger');
   return button;
 }

@@ -5,7 +5,12 @@ import { openOutside } from './mail-link.ts';
 /** Where the message's links really go, and what about them misleads. It warns and never stops anybody. */
 export function linkList(links: LinkCheck[]): HTMLElement {
   const heading = links.length === 1 ? 'Link in this message' : `Links in this message (${links.length})`;
-  return make('section', 'links', make('h4', 'box-head', icon('link'), heading), ...links.map(linkRow));
+  return make(
+    'section',
+    'links',
+    make('h3', 'box-head', icon('link'), heading),
+    make('div', 'link-rows', ...links.map(linkRow)),
+  );
 }
 
 function linkRow({ url, host, safe, warnings }: LinkCheck): HTMLElement {

@@ -1,7 +1,7 @@
 import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { avatar, make, textButton } from '../elements.ts';
 import { sayShort } from '../notices.ts';
-import { accounts } from '../state.ts';
+import { accounts, drawnForPaper } from '../state.ts';
 import { displayName, fmtDate } from '../words.ts';
 import { arrivesLater } from './arrivals.ts';
 import { attachmentList } from './attachments.ts';
@@ -47,7 +47,7 @@ export function messageBlock(opened: OpenedMessage, message: ReadMessage, inThre
 function heading(opened: OpenedMessage, message: ReadMessage): HTMLElement {
   const { outbound, from, date, unsubscribe } = opened;
   const name = make('strong', 'read-name', outbound ? 'You' : displayName(from));
-  const who = make('div', 'read-who', name, make('time', 'read-time', fmtDate(date)));
+  const who = make('div', 'read-who', name, ' ', make('time', 'read-time', fmtDate(date)));
   who.append(...recipientLine('To', opened.to, message), ...recipientLine('Copy to', opened.cc, message));
   const top = make('header', 'read-meta', avatar(from, { outbound }), who);
   if (!outbound && (unsubscribe?.oneClick || unsubscribe?.mail || unsubscribe?.https)) {
@@ -63,9 +63,10 @@ function recipientLine(label: string, addresses: string[], { accountId }: ReadMe
   const own = accounts.find(({ id }) => id === accountId)?.email.toLowerCase();
   const names = addresses.filter(Boolean).map((address) => (address.toLowerCase() === own ? 'you' : address));
   if (names.length === 0) return [];
-  const shown = make('span', '', names.slice(0, RECIPIENTS_SHOWN).join(', '));
+  const most = drawnForPaper ? names.length : RECIPIENTS_SHOWN;
+  const shown = make('span', '', names.slice(0, most).join(', '));
   const line = make('p', 'read-to fine', make('span', 'read-to-label', `${label} `), shown);
-  const rest = names.length - RECIPIENTS_SHOWN;
+  const rest = names.length - most;
   if (rest > 0) {
     const more = textButton(`and ${rest} more`, 'link-btn');
     more.addEventListener('click', () => {

@@ -2,9 +2,10 @@ import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { $, icon, make } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
+import { mailRows } from '../list/rows.ts';
 import { adoptMailbox } from '../rail/mailboxes.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
-import { accountId, isSoloWindow, items, printOnlyLatest, type Row, setOpen, soloParams } from '../state.ts';
+import { accountId, drawnForPaper, isSoloWindow, items, printOnlyLatest, type Row, setOpen } from '../state.ts';
 import { counted, displayName } from '../words.ts';
 import { actionBar } from './actions.ts';
 import { messageBlock } from './message.ts';
@@ -13,9 +14,6 @@ import type { ReadMessage } from './read-message.ts';
 /** In a longer conversation the middle is folded away. */
 const FOLD_OVER = 5;
 const NAMES_ON_FOLD = 3;
-
-/** On paper nothing can be unfolded. */
-const drawnForPaper = soloParams.has('paper');
 
 /** Counts the openings: one that is no longer the latest draws nothing more. */
 let openings = 0;
@@ -130,7 +128,7 @@ async function markRead(row: Row, messages: Listed[]): Promise<void> {
 }
 
 function markRow(index: number): void {
-  for (const [place, element] of $('list').querySelectorAll('.msg').entries()) {
+  for (const [place, element] of mailRows().entries()) {
     element.classList.toggle('open', place === index);
     element.classList.toggle('sel', place === index);
     element.ariaCurrent = place === index ? 'true' : null;

@@ -9,6 +9,7 @@ import { refreshFolders } from '../rail/rail.ts';
 import { acctOf } from '../row-keys.ts';
 import type { Row } from '../state.ts';
 import { openMove } from '../triage/moving.ts';
+import { markThread } from '../triage/reading-marks.ts';
 import { tomorrowMorning } from '../triage/times.ts';
 import { deleteForGood, markDone, muteConversation } from '../triage/triage.ts';
 import { justTheAddress } from '../words.ts';
@@ -77,7 +78,7 @@ export const MESSAGE_ACTIONS: Record<string, (row: Row, inBin: boolean) => unkno
   replyAll: (row) => replyTo(row, row.threadId, true),
   forward: forwardFrom,
   done: markDone,
-  unread: (row) => change(() => call(vtr.markUnread(acctOf(row), row.threadId)), 'Could not mark that as unread.'),
+  unread: (row) => markThread(row, false),
   star: (row) =>
     change(() => call(vtr.setStarred(acctOf(row), row.threadId, !row.starred)), 'Could not change that star.'),
   snooze: (row) =>

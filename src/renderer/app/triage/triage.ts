@@ -135,6 +135,7 @@ export async function starRow(row: Row, on: boolean): Promise<void> {
   try {
     await call(vtr.setStarred(acctOf(row), row.threadId, on));
   } catch (failure) {
+    row.starred = !on;
     wentWrong('Could not change that star.', failure);
     await redrawn();
   }
