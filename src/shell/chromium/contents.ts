@@ -38,6 +38,9 @@ type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
 /** Inches. */
 const PAPER = { A4: [8.27, 11.69], Letter: [8.5, 11] } as const;
 
+/** The same question comes before a page leaves for another address, right after it said so, and before it closes. */
+const LEAVING_MS = 300;
+
 let lastId = 0;
 export const nextContentsId = (): number => ++lastId;
 
@@ -58,8 +61,8 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   showsViews = false;
   #loading: Loading;
   #destroyed = false;
-  /** The page wants to go to another address, and will be asked about that before it is stopped. */
-  #refusing = false;
+  /** When the page last wanted to go to another address by itself. */
+  #leftAt = Number.NEGATIVE_INFINITY;
   #openHandler: OpenHandler = () => ({ action: 'deny' });
   #frame: Frame;
 
@@ -69,10 +72,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     this.#frame = frame;
     this.session = preferences.partition ? session.fromPartition(preferences.partition) : session.defaultSession;
     const script = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined;
-    this.page = new EnginePage(openPage(), {
-      bridgeScript: script,
-      whilePaused: frame.whilePaused,
-    });
+    this.page = new EnginePage(openPage(), { bridgeScript: script, whilePaused: frame.whilePaused });
     this.#loading = new Loading(this.page);
     this.#watch();
     serveBridge(this);
@@ -164,6 +164,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     });
     page.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       if (frameId !== page.mainFrame || disposition !== 'currentTab') return;
+      this.#leftAt = performance.now();
       this.#askToNavigate(url);
     });
     // A link in a PDF file takes a road of its own.
@@ -210,13 +211,11 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     const accept = type === 'beforeunload' && (this.isLoading() || this.#hasViewer);
     this.page.tell('Page.handleJavaScriptDialog', { accept });
     if (type !== 'beforeunload' || accept) return;
-    if (this.#refusing) this.#refusing = false;
-    else this.#frame.close();
+    if (performance.now() - this.#leftAt > LEAVING_MS) this.#frame.close();
   }
 
   /** Nothing but `loadURL` and `reload` ever changes the document: the listeners are told, whatever they answer. */
   #askToNavigate(engineUrl: string): void {
-    this.#refusing = true;
     const url = fromEngine(engineUrl);
     this.emit('will-navigate', refusable({ url, isMainFrame: true, isSameDocument: false }), url);
   }

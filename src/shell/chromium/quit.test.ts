@@ -27,7 +27,9 @@ const PROGRAM = `
       event.preventDefault();
       setImmediate(() => app.quit());
     });
-    first.webContents.page.tell('Page.close');
+    // Wishing to go elsewhere is no wish to close.
+    await first.webContents.executeJavaScript("location = 'https://example.com/'", true);
+    setTimeout(() => first.webContents.page.tell('Page.close'), 500);
   });
 `;
 
