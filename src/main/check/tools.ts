@@ -86,6 +86,16 @@ export class CheckTools extends Report {
     return isThere && this.until(() => document.querySelector('#reader .read-msg') !== null);
   }
 
+  /** Opens a new message and fills it in, without anything that the page would take for typing. */
+  write(message: { to: string; subject: string; body: string }): Promise<void> {
+    return this.page(({ $ }, { to, subject, body }) => {
+      $('btn-write').click();
+      $('c-to', HTMLInputElement).value = to;
+      $('c-subject', HTMLInputElement).value = subject;
+      $('c-body').textContent = body;
+    }, message);
+  }
+
   /** A key as a person presses it: "Escape", or "Control+Enter". */
   key(keys: string): void {
     const modifiers = keys.split('+').map((name) => name.toLowerCase() as 'control' | 'shift');
