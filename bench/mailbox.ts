@@ -7,57 +7,16 @@ import { identityHandlers } from '../src/main/ipc/identities.ts';
 import { readingHandlers } from '../src/main/ipc/reading.ts';
 import { Mailbox } from '../src/main/mailbox/index.ts';
 import type { WebContents } from '../src/shell/index.ts';
-import { type MadeUpMail, madeUpMail, OWNER } from './made-up-mail.ts';
+import { fillStore, putMail, UIDVALIDITY } from './filled-store.ts';
+import { madeUpMail, OWNER } from './made-up-mail.ts';
 
 const MESSAGES = 100_000;
 const RUNS = 20;
 /** What lists and searches may take. A message may be as large as its sender made it. */
 const LIST = 'up to 50 ms and 256 KB';
-const UIDVALIDITY = 1;
 
 /** No handler measured here looks at who asks. */
 const page = {} as WebContents;
-
-function put(store: Store, accountId: number, batch: MadeUpMail[]): void {
-  store.transaction(() => {
-    for (const mail of batch) putOne(store, accountId, mail);
-  });
-}
-
-function putOne(store: Store, accountId: number, mail: MadeUpMail): void {
-  const key = { accountId, folder: mail.folder, uidvalidity: UIDVALIDITY, uid: mail.uid };
-  store.putMessage({
-    ...key,
-    blobHash: store.putBlob(mail.raw),
-    bodyComplete: true,
-    messageId: mail.messageId,
-    subject: mail.subject,
-    fromAddr: bare(mail.from),
-    to: mail.to.map(bare),
-    inReplyTo: mail.inReplyTo,
-    references: mail.references,
-    listUnsubscribe: mail.listUnsubscribe,
-    dateUtc: mail.date,
-    flags: JSON.stringify(mail.flags),
-    hasAttachment: mail.hasAttachment,
-    previewText: mail.text,
-    html: mail.html,
-  });
-  store.indexMessage({ ...key, subject: mail.subject, sender: mail.from, body: mail.text });
-}
-
-const bare = (address: string): string => /<(.+)>/.exec(address)?.[1] ?? address;
-
-function fill(store: Store, accountId: number): void {
-  let batch: MadeUpMail[] = [];
-  for (const mail of madeUpMail(MESSAGES)) {
-    batch.push(mail);
-    if (batch.length < 1000) continue;
-    put(store, accountId, batch);
-    batch = [];
-  }
-  put(store, accountId, batch);
-}
 
 /** One message whose HTML is about a megabyte of what newsletters are made of. */
 function putLargeHtml(store: Store, accountId: number): number {
@@ -107,7 +66,7 @@ try {
   };
   frame.mailbox = new Mailbox({ store, secrets: store.secrets(secureStorageBackend(noKeyring)) });
   const started = performance.now();
-  fill(store, accountId);
+  fillStore(store, accountId, MESSAGES);
   const large = putLargeHtml(store, accountId);
   console.log(`${MESSAGES} messages stored in ${((performance.now() - started) / 1000).toFixed(0)} s`);
 
@@ -127,7 +86,7 @@ try {
     'inbox: after 50 messages arrived',
     LIST,
     () => inbox(accountId, 'yours', everything, page),
-    (run) => put(store, accountId, arriving.slice(run * 50, run * 50 + 50)),
+    (run) => putMail(store, accountId, arriving.slice(run * 50, run * 50 + 50)),
   );
   await measure('folders', '', () => folders(accountId, page));
   for (const query of [
@@ -143,7 +102,7 @@ try {
     await measure(`search: ${query}`, LIST, () => searchMail(accountId, query, page));
   }
   const newest = store.threads({ accountId, limit: RUNS });
-  await measure('a conversation', '', (run) => conversation(accountId, newest[run]?.threadId ?? '', page));
+  await measure('a conversation', 'up to 30 ms', (run) => conversation(accountId, newest[run]?.threadId ?? '', page));
   await measure('a message of ordinary size', 'up to 30 ms', (run) => {
     const { folder: held = '', uid = 0 } = newest[run] ?? {};
     return openMessage(accountId, { folder: held, uidvalidity: UIDVALIDITY, uid }, page);

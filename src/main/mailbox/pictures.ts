@@ -101,7 +101,7 @@ export async function inlineImage(
 function newestFirst({ store }: Mailbox, accountId: number, threadId: string): Hash[] {
   const hashes = store
     .sql(`
-      SELECT blob_hash FROM messages
+      SELECT blob_hash FROM messages INDEXED BY messages_conversation
       WHERE account_id = ? AND ${THREAD_KEY} = ? AND blob_hash IS NOT NULL ORDER BY date_utc DESC`)
     .pluck()
     .all(accountId, threadId);

@@ -172,9 +172,14 @@ function threadRows(store: Store, asked: Scope & { now: Ms }, chosen: Candidate[
 }
 
 export function threadMessages(store: Store, a: { accountId: number; threadId: string }): MessageRow[] {
-  return store
-    .sql(`SELECT * FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ? ORDER BY date_utc, fetched_at, uid`)
-    .all(a.accountId, a.threadId) as MessageRow[];
+  return (
+    store
+      // Named, or SQLite reads the whole mailbox by date to be spared the sorting.
+      .sql(`
+      SELECT * FROM messages INDEXED BY messages_conversation
+      WHERE account_id = ? AND ${THREAD_KEY} = ? ORDER BY date_utc, fetched_at, uid`)
+      .all(a.accountId, a.threadId) as MessageRow[]
+  );
 }
 
 export function recentlyDone(store: Store, a: { accountId: number }): DoneRow[] {
