@@ -9,6 +9,9 @@ import { fileURLToPath } from 'node:url';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const windows = process.platform === 'win32';
 
+// Reading the sources anew takes a quarter of a second at every start.
+process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules', '.cache', 'node');
+
 /** Names under which distributions ship the engine that draws the windows. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 

@@ -26,6 +26,7 @@ export function newComputer(): Computer {
     data: folder('config/Veltrane Mail Client'),
     environment: {
       PATH: process.env.PATH,
+      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
       HOME: home,
       TZ: 'UTC',
       XDG_CONFIG_HOME: folder('config'),
