@@ -42,6 +42,7 @@ export function putSampleMail(store: Store, accountId: number, mail: SampleMail)
     previewText: body,
     html: mail.html ?? null,
     flags: JSON.stringify(mail.flags ?? []),
+    hasAttachment: mail.raw !== undefined,
   });
   if (!mail.unindexed) store.indexMessage({ ...key, subject, sender: from, body });
 }

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { BrowserWindow } from '../../shell/index.ts';
 import { built, frame } from '../frame.ts';
 import { inPage } from './page.ts';
@@ -63,6 +64,16 @@ export class CheckTools extends Report {
       `(${wait})(() => ${inPage(holds, ...given)}, ${PATIENCE_MS})`,
       true,
     );
+  }
+
+  /** The same in this process. */
+  async soon(holds: () => boolean): Promise<boolean> {
+    const end = Date.now() + PATIENCE_MS;
+    while (!holds()) {
+      if (Date.now() > end) return false;
+      await pause(20);
+    }
+    return true;
   }
 
   /** Presses the first element that the selector names; without one the run ends here. */

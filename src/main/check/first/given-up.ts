@@ -47,5 +47,8 @@ async function pressLine(t: CheckTools, label: string): Promise<void> {
   await t.page(({ $ }, wanted) => {
     [...$('outbox-line').querySelectorAll('button')].find(({ textContent }) => textContent === wanted)?.click();
   }, label);
-  await t.until(({ $ }, gone) => !$('outbox-line').textContent.includes(gone), label);
+  await t.until(({ $ }, gone) => {
+    const line = $('outbox-line');
+    return line.hidden || !line.textContent.includes(gone);
+  }, label);
 }

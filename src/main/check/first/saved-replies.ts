@@ -1,0 +1,43 @@
+import type { CheckTools } from '../tools.ts';
+
+const WORDS = 'Second floor, by the lifts.';
+
+/** Words that are written again and again are written once. */
+export async function savedReplies(t: CheckTools): Promise<void> {
+  await t.write({ to: '', subject: '', body: WORDS });
+  await openMenu(t);
+  await t.press('[data-action="save-reply"]');
+  t.say(
+    await t.until(({ $ }) => $('composer-error').textContent.includes('Saved')),
+    'words can be saved from the message they stand in',
+  );
+  await t.press('#composer-close');
+
+  await t.press('#btn-write');
+  await openMenu(t);
+  const menu = await t.page(({ $ }) => {
+    const [box, button] = ['.more-menu', '[data-action="saved-replies"]'].map((part) =>
+      $('saved-slot').querySelector(part)?.getBoundingClientRect(),
+    );
+    return {
+      items: [...$('saved-slot').querySelectorAll('[data-saved]')].map(({ textContent }) => textContent.trim()),
+      isAbove: box !== undefined && button !== undefined && box.bottom <= button.top + 1 && box.top >= 0,
+    };
+  });
+  t.say(menu.items.includes(WORDS), 'the next message offers them', menu.items.join(', '));
+  t.say(menu.isAbove, 'the menu opens upward, within the window');
+  await t.photograph('saved-replies.png');
+
+  await t.press('#saved-slot [data-saved]');
+  await t.until(({ $ }) => $('c-body').textContent !== '');
+  const body = await t.page(({ $ }) => $('c-body').textContent);
+  t.say(body.includes(WORDS), 'a press puts them into the message', body.slice(0, 60));
+  for (let press = 0; press < 2; press++) await t.press('#composer-discard');
+  await t.until(({ $ }) => $('composer').offsetHeight === 0);
+  await t.page(({ call }) => call(vtr.setPref('saved_replies', '')));
+}
+
+async function openMenu(t: CheckTools): Promise<void> {
+  await t.press('[data-action="saved-replies"]');
+  await t.until(({ $ }) => $('saved-slot').querySelector<HTMLElement>('[data-action="save-reply"]')?.offsetHeight);
+}
