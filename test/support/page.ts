@@ -40,9 +40,14 @@ export class LivePage implements AsyncDisposable {
     computer.environment.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE;
     if (pageScript) computer.environment.TEST_PAGE_SCRIPT = pageScript;
     const live = new LivePage(computer, await FakeImap.start(), await FakeSmtp.start(), args);
-    await live.program.loaded();
-    await live.started();
-    return live;
+    try {
+      await live.program.loaded();
+      await live.started();
+      return live;
+    } catch (failure) {
+      await live[Symbol.asyncDispose]();
+      throw failure;
+    }
   }
 
   /** With Ann's mailbox and its mail. */

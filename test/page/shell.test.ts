@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LivePage } from '../support/page.ts';
+
+/** A clock that stands still until `tick` moves it. */
+const STILL_CLOCK = `
+  const waiting = new Map();
+  let now = 0, last = 0;
+  globalThis.setTimeout = (work, ms = 0) => (waiting.set(++last, { work, at: now + ms }), last);
+  globalThis.clearTimeout = (id) => void waiting.delete(id);
+  globalThis.tick = (ms) => {
+    now += ms;
+    for (const [id, { work, at }] of waiting) if (at <= now) { waiting.delete(id); work(); }
+  };`;
+
+test('the welcome leads to the form, and is shown once', async () => {
+  await using live = await LivePage.open();
+  await live.run(({ $ }) => $('hello-go').click());
+  const shown = () =>
+    live.run(({ $ }) => [...['welcome', 'setup', 'mail'].filter((id) => !$(id).hidden), document.activeElement?.id]);
+  assert.deepEqual(await shown(), ['setup', 'in-email']);
+  await live.reload();
+  assert.deepEqual(await shown(), ['setup', '']);
+});
+
+test('one bar offers one thing back, for as long as that thing asks', async () => {
+  await using live = await LivePage.open({ pageScript: STILL_CLOCK });
+  const after = (ms: number) =>
+    live.run((page, time) => {
+      (globalThis as unknown as { tick(time: number): void }).tick(time);
+      return page.$('undo').hidden
+        ? page.vtrUndoState()
+        : `${page.$('undo-text').textContent} [${page.$('undo-btn').textContent}]`;
+    }, ms);
+  await live.run(({ offerUndo }) => offerUndo('Put away until 09:00', { kind: 'later', accountId: 1, threadId: 'a' }));
+  assert.equal(await after(5000), 'Put away until 09:00 [Undo]');
+  await live.run(({ VtrMail }) => VtrMail.offerTakeBack({ entryId: 7, accountId: 1, saying: 'Sending: Lunch' }));
+  assert.equal(await after(11_000), 'Sending: Lunch [Take it back]');
+  assert.deepEqual(await after(2000), { lastDone: null, lastSent: null, lastSnoozed: null });
+});
+
+test('a message of twelve words stands whole; a longer one keeps every word behind "Why?"', async () => {
+  await using live = await LivePage.open();
+  const shown = (text: string) =>
+    live.run(({ make, sayShort }, message) => {
+      const element = make('p');
+      sayShort(element, message);
+      return [element.firstChild?.textContent, element.querySelector('.why-says')?.textContent ?? null];
+    }, text);
+  const twelve = 'One two three four five six seven eight nine ten eleven twelve.';
+  assert.deepEqual(await shown(twelve), [twelve, null]);
+  const thirteen = `Your server said no: ${twelve}`;
+  assert.deepEqual(await shown(thirteen), ['Your server said no. ', thirteen]);
+  const known =
+    'Asked for 900 messages at once, and the server said that this is more than it will ever give to anybody.';
+  assert.deepEqual(await shown(known), ['Too many messages asked for at once. Nothing was lost. ', known]);
+});
+
+test('the columns make room for each other, and what was chosen is not forgotten', async () => {
+  await using live = await LivePage.withMail();
+  const chosen = () => live.run(async ({ call }) => (await call(vtr.pref('list_w'))).value);
+  await live.run(({ call }) => call(vtr.setPref('list_w', '1200')));
+  await live.resize(1000, 700);
+  await live.reload();
+  const widths = () =>
+    live.run(() =>
+      ['.rail', '.list-pane', '#reader'].map(
+        (pane) => document.querySelector<HTMLElement>(`#mail ${pane}, #mail > ${pane}`)?.offsetWidth,
+      ),
+    );
+  await live.until(() => document.documentElement.style.getPropertyValue('--mail-list-w') !== '');
+  assert.deepEqual(await widths(), [216, 364, 420]);
+  for (const width of [1280, 1024, 860, 760]) {
+    await live.resize(width, 520);
+    assert.equal(await live.run(() => document.documentElement.scrollWidth), width);
+  }
+  assert.deepEqual(await widths(), [56, 284, 420]);
+  assert.equal(await chosen(), '1200');
+
+  await live.resize(1280, 860);
+  const pressed = (key: string) =>
+    live.run(async ({ $ }, name) => {
+      $('list-grip').dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true }));
+      await new Promise(requestAnimationFrame);
+      return $('list-grip').ariaValueText;
+    }, key);
+  assert.equal(await pressed('Home'), 'Message list 352 pixels wide');
+  assert.equal(await pressed('ArrowRight'), 'Message list 368 pixels wide');
+  assert.equal(await chosen(), '368');
+
+  // Without the reading pane the list takes the whole width, and what comes back is what was there.
+  await live.run(({ $ }) => $('reader-toggle').click());
+  assert.deepEqual(await widths(), [216, 1064, 0]);
+  await live.run(({ $ }) => $('reader-toggle').click());
+  assert.deepEqual(await widths(), [216, 368, 696]);
+});
