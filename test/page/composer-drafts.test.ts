@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
-import { press, type, untilDrafts, write } from '../support/writing.ts';
+import { fill, press, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
 
 /** Saves are answered after 200 ms. Answers what each of them brought. */
 async function slowSaves(live: LivePage): Promise<() => Promise<string[]>> {
@@ -51,4 +51,93 @@ test('twenty letters typed during a slow save go with one more, and the last one
   await pause(250);
   await live.restart();
   await untilDrafts(live, [...texts, 'then the program was closed']);
+});
+
+const body = (live: LivePage) => live.run(({ $, writtenText }) => writtenText($('c-body')));
+
+test('a message nobody wrote in leaves no draft, and one that is thrown away can be put back whole', async () => {
+  await using live = await LivePage.withMail();
+  await live.run(({ setSignature }) => setSignature('Ann Larsen\n'));
+  await write(live);
+  assert.equal(await body(live), '\n\n-- \nAnn Larsen\n');
+  await press(live, 'composer-close');
+  await live.run(async ({ call, replyTo }) => {
+    const { threads } = await call(vtr.inbox(1, 'yours'));
+    const [first] = threads;
+    if (first) await replyTo(first, first.threadId);
+  });
+  assert.match(await body(live), /^\n\nOn .+ wrote:\n> Hi Ann,\n>\n> The surveyor/);
+  await live.run(({ $ }) => $('c-to').focus());
+  await press(live, 'composer-close');
+  await pause(100);
+  assert.deepEqual(await storedDrafts(live), []);
+
+  // Thrown away before the page was told its row, and with words that were not saved yet.
+  await slowSaves(live);
+  await write(live);
+  await fill(live, { 'c-subject': 'Party' });
+  await type(live, 'the cake');
+  await press(live, 'composer-discard');
+  assert.deepEqual(await live.run(({ $ }) => [$('composer-discard').textContent, $('composer').hidden]), [
+    'Throw it away',
+    false,
+  ]);
+  await press(live, 'composer-discard');
+  await live.until(({ $ }) => !$('draft-note').hidden);
+  assert.equal(await live.run(({ $ }) => $('draft-note-text').textContent), 'Thrown away: Party');
+  assert.deepEqual(await storedDrafts(live), []);
+  await press(live, 'draft-undo');
+  await untilDrafts(live, ['the cake\n\n-- \nAnn Larsen']);
+  await live.until(({ $ }) => $('n-drafts').textContent === '1');
+});
+
+test('From decides the mailbox, the draft and an untouched sign-off', async () => {
+  await using live = await LivePage.withMail();
+  const other = await live.addMailbox('ann@home.example');
+  await live.run(async ({ call }, home) => {
+    const alias = await call(vtr.addAlias(1, 'team@example.org', 'The Team'));
+    if (alias.ok) await call(vtr.setAliasSignature(1, alias.id, 'The Team'));
+    await call(vtr.setSignature(1, 'Ann Larsen'));
+    await call(vtr.setSignature(home, 'Ann at home'));
+  }, other);
+  await live.reload();
+  const choose = (address: string) =>
+    live.run(async ({ $, writing }, wanted) => {
+      const picker = $('c-from', HTMLSelectElement);
+      picker.value = [...picker.options].find(({ text }) => text.includes(wanted))?.value ?? '';
+      picker.dispatchEvent(new Event('change'));
+      await writing?.moved;
+      return [picker.selectedOptions[0]?.text, $('composer-note').firstChild?.textContent?.trim()];
+    }, address);
+  const found = async () => (await storedDrafts(live)).map(({ mailbox, text }) => [mailbox, text.trim()]);
+
+  await write(live);
+  await choose('team');
+  assert.equal(await body(live), '\n\n-- \nThe Team\n');
+  await choose('home');
+  assert.equal(await body(live), '\n\n-- \nAnn at home\n');
+  assert.deepEqual(await storedDrafts(live), []);
+  await type(live, 'Hi');
+  assert.deepEqual(await choose('team'), [
+    'The Team <team@example.org>',
+    'Sent from team@example.org. The sign-off was left as it is.',
+  ]);
+  await untilDrafts(live, ['Hi\n\n-- \nAnn at home']);
+  assert.deepEqual(await found(), [[1, 'Hi\n\n-- \nAnn at home']]);
+
+  // The other mailbox takes nothing: the message stays where it was, and goes on being saved there.
+  await live.program.run(({ frame }, home) => {
+    const drafts = frame.drafts as unknown as { begin(given: { accountId: number }): unknown };
+    const begin = drafts.begin.bind(drafts);
+    drafts.begin = (given) => {
+      if (given.accountId === home) throw new Error('No.');
+      return begin(given);
+    };
+  }, other);
+  assert.deepEqual(await choose('home'), [
+    'The Team <team@example.org>',
+    'Couldn’t move it to the other mailbox, so From is unchanged.',
+  ]);
+  await type(live, ' there');
+  await untilDrafts(live, ['Hi there\n\n-- \nAnn at home']);
 });

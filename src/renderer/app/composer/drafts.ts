@@ -16,7 +16,7 @@ export async function openDraft(id: number, account: number): Promise<void> {
   const autosave = new Autosave(account, { signature: '', kind: 'new' }, id);
   const { draft, attachments } = await autosave.begin();
   if (!draft) return;
-  const { aliasId, bodyText, bodyHtml, inReplyTo, references, threadId, forkedFrom, ...fields } = draft;
+  const { aliasId, bodyText, bodyHtml, inReplyTo, references, threadId, forkedFrom } = draft;
   const [signOff, clean] = await Promise.all([
     signOffFor(account, aliasId),
     bodyHtml ? call(vtr.sanitiseHtml(bodyHtml)).catch(() => null) : null,
@@ -43,7 +43,7 @@ export async function openDraft(id: number, account: number): Promise<void> {
       moved: Promise.resolve(),
       sending: false,
     },
-    fields,
+    { to: draft.to, cc: draft.cc, bcc: draft.bcc, subject: draft.subject },
     body,
   );
   if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
