@@ -3,6 +3,7 @@ import { call } from '../call.ts';
 import { refreshOutbox } from '../composer/outbox.ts';
 import { icon, make, textButton } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { neighbours } from '../neighbours.ts';
 import { sayShort } from '../notices.ts';
 import type { ReadMessage } from './read-message.ts';
 
@@ -39,7 +40,8 @@ function inviteCard(meeting: MessageInvitation, message: ReadMessage): HTMLEleme
   if (attendees.length > 0) card.append(make('p', 'fine', `${attendees.length} invited`));
   if (cancelled) card.append(make('p', 'invite-cancelled', 'This meeting has been cancelled.'));
   else if (method.toUpperCase() === 'REPLY') card.append(make('p', '', guestAnswer(meeting)));
-  else card.append(answerRow(message));
+  // An answer is first written into the calendar.
+  else if (neighbours.calendar) card.append(answerRow(message));
   return card;
 }
 
