@@ -1,22 +1,24 @@
-import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
 import { build } from 'esbuild';
 import { joinPage } from './page.ts';
 
 // Builds what cannot run as it stands: the pages and the bridge. With --electron also the main process, since Electron
-// reads no TypeScript.
+// reads no TypeScript. With --check and an address also the main process, which then takes that for the maker's website.
 
 const ROOT = resolve(import.meta.dirname, '..');
 const SOURCES = join(ROOT, 'src');
 const PAGES = join(SOURCES, 'renderer');
+const INPAGE = join(SOURCES, 'shell/chromium/inpage');
 
 /** What checks of the running program call and set on the mail page. */
 const PROMISED = `
   $ accountId accounts state folder localView items
   VTR_ADDRESSES VTR_BRIEF VTR_ICONS
-  acctOf call googleKeepsMail nothingWrong paintOlder paintSyncStatus promptFor
+  acctOf call googleKeepsMail microsoftProvider rejectedPassword refusedSaid nothingWrong paintOlder paintSyncStatus promptFor
   said sayShort unified wentWrong
-  closeComposer composerAccount openComposer openThread paintAccounts paintRail refreshFolders
+  closeComposer composerAccount openComposer openThread paintAccounts paintMailboxAlert paintRail refreshFolders
   refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
   closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN
   VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState

@@ -66,12 +66,11 @@ function faceOf(row: Row, searching: boolean): RowFace {
 }
 
 function rowContent(face: RowFace): Node[] {
-  const pick = make('button', 'msg-pick', avatar(face.from, { outbound: face.outbound }), icon('check'));
-  pick.type = 'button';
+  const { pick, star, acts } = copyOfControls();
+  pick.prepend(avatar(face.from, { outbound: face.outbound }));
   pick.ariaLabel = `Select: ${face.subject}`;
-  const star = make('button', 'msg-star', icon('star'));
-  star.type = 'button';
-  return [pick, rowBody(face), star, rowActions(face.subject)];
+  for (const button of acts.querySelectorAll('button')) button.ariaLabel = `${button.title}: ${face.subject}`;
+  return [pick, rowBody(face), star, acts];
 }
 
 function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back }: RowFace): HTMLElement {
@@ -97,16 +96,39 @@ const ROW_ACTIONS = [
   ['delete', 'Delete', 'trash'],
 ] as const;
 
-function rowActions(subject: string): HTMLElement {
-  const buttons = ROW_ACTIONS.map(([act, title, iconName]) => {
-    const button = make('button', 'msg-act', icon(iconName));
-    button.type = 'button';
-    button.dataset.act = act;
-    button.title = title;
-    button.ariaLabel = `${title}: ${subject}`;
-    return button;
+interface RowControls {
+  pick: HTMLElement;
+  star: HTMLElement;
+  acts: HTMLElement;
+}
+
+let rowControls: RowControls | null = null;
+
+/** Every row has the same: copying them is many times quicker than making them two hundred times. */
+function copyOfControls(): RowControls {
+  rowControls ??= makeControls();
+  const { pick, star, acts } = rowControls;
+  const copyOf = (element: HTMLElement): HTMLElement => document.importNode(element, true);
+  return { pick: copyOf(pick), star: copyOf(star), acts: copyOf(acts) };
+}
+
+function makeControls(): RowControls {
+  const button = (cls: string, iconName: string): HTMLButtonElement => {
+    const made = make('button', cls, icon(iconName));
+    made.type = 'button';
+    return made;
+  };
+  const acts = ROW_ACTIONS.map(([act, title, iconName]) => {
+    const action = button('msg-act', iconName);
+    action.dataset.act = act;
+    action.title = title;
+    return action;
   });
-  return make('div', 'msg-acts', ...buttons);
+  return {
+    pick: button('msg-pick', 'check'),
+    star: button('msg-star', 'star'),
+    acts: make('div', 'msg-acts', ...acts),
+  };
 }
 
 /** What changes without the row being another one. */

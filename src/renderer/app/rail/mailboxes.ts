@@ -1,11 +1,14 @@
 import { call } from '../call.ts';
+import { closeComposer } from '../composer/composer.ts';
 import { refreshDraftCount } from '../composer/drafts.ts';
 import { refreshOutbox } from '../composer/outbox.ts';
+import { writing } from '../composer/state.ts';
 import { $, icon, make } from '../elements.ts';
 import { clearPicked } from '../list/picks.ts';
 import { refreshRecovery } from '../list/recovery.ts';
 import { emptyList, refreshList } from '../list/refresh.ts';
 import { emptySearch } from '../list/search.ts';
+import { sayShort } from '../notices.ts';
 import { savePref } from '../preferences.ts';
 import { clearReader } from '../reader/reader.ts';
 import {
@@ -62,6 +65,18 @@ function warningMark(): HTMLElement {
   return mark;
 }
 
+/** A message stays in the mailbox it is written from. */
+function leaveComposer(next: number): void {
+  if (!writing || writing.account === next) return;
+  const where = addressOfMailbox(writing.account) || 'the other mailbox';
+  const { isWritten } = writing.autosave;
+  closeComposer();
+  const said = isWritten
+    ? `Your unfinished message was kept in ${where}’s Drafts.`
+    : 'The composer was closed — it belonged to the other mailbox.';
+  sayShort($('sync-line'), said);
+}
+
 /** Nothing of the mailbox being left may act in the next one. */
 function leaveMailbox(): void {
   forgetWhereYouWere();
@@ -78,6 +93,7 @@ export async function switchAccount(id: number): Promise<void> {
     setAllMail(false);
     savePref('all_mailboxes', '');
   }
+  leaveComposer(id);
   leaveMailbox();
   setAccountId(id);
   setRecovered([]);
