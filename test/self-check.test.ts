@@ -71,7 +71,8 @@ function node(env: NodeJS.ProcessEnv, ...args: string[]): Promise<Run> {
 }
 
 function assertAllGood({ code, output }: Run): void {
-  const failed = output.slice(Math.max(0, output.search(/^FAIL/m)));
-  assert.match(output, /\n\nall good\n$/, failed);
+  // Each with the stack of what was thrown.
+  assert.deepEqual(output.match(/^FAIL.*(?:\n {4}at .*)*/gm) ?? [], []);
+  assert.ok(output.endsWith('\n\nall good\n'));
   assert.equal(code, 0);
 }

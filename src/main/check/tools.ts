@@ -101,7 +101,7 @@ export class CheckTools extends Report {
   write(message: { to: string; subject: string; body: string }): Promise<void> {
     return this.page(({ $ }, { to, subject, body }) => {
       $('btn-write').click();
-      $('c-to', HTMLInputElement).value = to;
+      $('c-to', HTMLTextAreaElement).value = to;
       $('c-subject', HTMLInputElement).value = subject;
       $('c-body').textContent = body;
     }, message);

@@ -20,7 +20,10 @@ import { sending } from './sending.ts';
 import { sorting } from './sorting.ts';
 import { writing } from './writing.ts';
 
-/** In this order: each group goes on from what the one before it left on the screen. */
+/**
+ * In this order: each group goes on from what the one before it left on the screen. Screens that are still to come have
+ * their places named.
+ */
 export const firstPass: readonly Group[] = [
   firstRun,
   inbox,
@@ -29,17 +32,23 @@ export const firstPass: readonly Group[] = [
   moving,
   givenUp,
   otherMailbox,
+  // Send-as addresses and their sign-offs.
   writing,
   drafts,
   recovery,
   readerLayout,
+  // The More menu, the reading pane's place, a meeting from a message.
   everyMailbox,
   savedReplies,
   search,
+  // Settings that save themselves, a provider's steps.
   longConversation,
   listPane,
   copying,
   sorting,
+  // An invitation accepted.
   addresses,
+  // Export, folders in Settings, a conversation in its own window.
   attachments,
+  // Settings: mailboxes, being away, rules.
 ];

@@ -36,7 +36,7 @@ async function checkTakeBack(t: CheckTools): Promise<void> {
     isWaiting: $('outbox-line').offsetHeight > 0,
     isOpen: $('composer').offsetHeight > 0,
     subject: $('c-subject', HTMLInputElement).value,
-    to: $('c-to', HTMLInputElement).value,
+    to: $('c-to', HTMLTextAreaElement).value,
     body: $('c-body').textContent,
   }));
   t.say(!back.isWaiting, '⛔ what was taken back never reaches a server');
