@@ -30,16 +30,18 @@ export function justTheAddress(from: string | null | undefined): string {
   return (/<([^>]*)>/.exec(text)?.[1] ?? text).trim();
 }
 
+// Made once: a list shows hundreds of times, and making one of these takes longer than the rest of a row.
+const hourFormat = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' });
+const yearFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: '2-digit' });
+
 /** A time as a person would say it: the hour today, the day this year. */
 export function shortTime(at: number | null | undefined): string {
   if (!at) return '';
   const moment = new Date(at);
   const now = new Date();
-  if (moment.toDateString() === now.toDateString()) {
-    return moment.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
-  }
-  const year = moment.getFullYear() === now.getFullYear() ? undefined : '2-digit';
-  return moment.toLocaleDateString(undefined, { day: 'numeric', month: 'short', year });
+  if (moment.toDateString() === now.toDateString()) return hourFormat.format(moment);
+  return (moment.getFullYear() === now.getFullYear() ? dayFormat : yearFormat).format(moment);
 }
 
 export const fmtDate = (at: number | null | undefined): string =>

@@ -14,6 +14,8 @@ interface DrawnRow {
 
 const drawnRows = new WeakMap<Element, { key: string; look: string }>();
 let drawnList = '';
+/** Asking the list itself would lay it out. */
+let isScrolled = false;
 
 /** Another one begins at its top. */
 const listOnScreen = (): string =>
@@ -34,6 +36,10 @@ const listOnScreen = (): string =>
 export function drawRows(rows: DrawnRow[]): HTMLElement[] {
   const list = $('list');
   const held = heldControl();
+  const which = listOnScreen();
+  // Before the new rows are there: they would have to be laid out for it, all of them.
+  if (which !== drawnList && isScrolled) list.scrollTop = 0;
+  drawnList = which;
   const before = new Map<string, HTMLElement>();
   for (const child of [...list.children]) {
     const key = drawnRows.get(child)?.key;
@@ -54,9 +60,6 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
     if (element === place) place = place.nextElementSibling;
     else list.insertBefore(element, place);
   }
-  const which = listOnScreen();
-  if (which !== drawnList) list.scrollTop = 0;
-  drawnList = which;
   if (held) holdAgain(held, elements);
   return elements;
 }
@@ -84,3 +87,7 @@ function holdAgain({ key, control }: HeldControl, elements: HTMLElement[]): void
   const found = control ? row?.querySelector<HTMLElement>(control) : row;
   found?.focus({ preventScroll: true });
 }
+
+$('list').addEventListener('scroll', () => {
+  isScrolled = $('list').scrollTop > 0;
+});
