@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { LivePage } from '../test/support/page.ts';
 
@@ -13,38 +13,136 @@ const SIZES = [
 
 type View = readonly [name: string, show: (live: LivePage) => Promise<unknown>];
 
-const press = (id: string) => (live: LivePage) => live.run(({ $ }, button) => $(button).click(), id);
+/** Presses what this selector names. */
+const press = (selector: string) => (live: LivePage) =>
+  live.run((_page, wanted) => {
+    const found = document.querySelector<HTMLElement>(wanted);
+    if (!found) throw new Error(`There is no ${wanted}.`);
+    found.click();
+  }, selector);
+
+/** Presses the row with this subject, and waits until its conversation is drawn. */
+const open = (subject: string) => async (live: LivePage) => {
+  await live.run((page, wanted) => page.openThread(page.items.findIndex((row) => row.subject === wanted)), subject);
+  await live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
+};
+
+/** Shows a list of the rail. */
+const list = (entry: string) => async (live: LivePage) => {
+  await press(`.rail-item[${entry}]`)(live);
+  await live.run(({ refreshList }) => refreshList());
+};
+
+const closeCard = press('.cover:not([hidden]) .card-head button:last-child');
+
+const inTurn =
+  (...steps: ((live: LivePage) => Promise<unknown>)[]) =>
+  async (live: LivePage): Promise<void> => {
+    for (const step of steps) await step(live);
+  };
+
+const type = (id: string, text: string) => (live: LivePage) =>
+  live.run(
+    ({ $ }, field, typed) => {
+      $(field, HTMLInputElement).value = typed;
+      for (const event of ['input', 'change']) $(field).dispatchEvent(new Event(event, { bubbles: true }));
+    },
+    id,
+    text,
+  );
+
+const guessed = (live: LivePage) => live.until(({ $ }) => !$('provider-note').hidden);
 
 /** What a new person sees. Each view goes on from the one before it. */
 const FIRST_DAY: readonly View[] = [
   ['welcome', async () => {}],
-  ['setup', press('hello-go')],
+  ['setup', press('#hello-go')],
+  ['setup-steps', inTurn(type('in-email', 'ann@icloud.com'), guessed)],
+  [
+    'setup-servers',
+    inTurn(type('in-email', 'ann@example.org'), (live) =>
+      live.run(({ $ }) => {
+        $('advanced', HTMLDetailsElement).open = true;
+      }),
+    ),
+  ],
 ];
 
 const WITH_MAIL: readonly View[] = [
   ['list', async () => {}],
-  ['settings', (live) => live.run(({ openSettings }) => openSettings())],
+  ['conversation', open('Re: Quote for the workshop furniture')],
+  ['formatted', open('First sketches for the new brochure')],
+  ['attachments', open('Harbour site visit on Thursday')],
+  ['invitation', open('Invitation: Spring planning')],
   [
-    'keys',
-    (live) =>
-      live.run(({ closeSettings, openKeySheet }) => {
-        closeSettings();
-        openKeySheet();
-      }),
+    'long-words',
+    open('A subject that goes on for much longer than any list could ever show in one line, as they sometimes do'),
+  ],
+  ['more', press('#reader [data-action="more"]')],
+  ['picked', inTurn(press('body'), press('.msg:nth-of-type(2) .msg-pick'), press('.msg:nth-of-type(3) .msg-pick'))],
+  ['move', inTurn(press('[data-bulk="move"]'), (live) => live.until(({ $ }) => !$('move-picker').hidden))],
+  ['waiting', inTurn(press('#move-cancel'), press('[data-bulk="clear"]'), list('data-state="theirs"'))],
+  ['no-reply', list('data-state="none"')],
+  ['later-empty', list('data-state="later"')],
+  ['trash', inTurn(list('data-state="none"'), list('data-kind="trash"'))],
+  ['drafts-empty', list('data-local="drafts"')],
+  [
+    'search',
+    inTurn(list('data-state="yours"'), type('q', 'furniture'), (live) => live.run(({ refreshList }) => refreshList())),
+  ],
+  ['search-help', press('#q-help')],
+  [
+    'search-nothing',
+    inTurn(press('#q-help'), type('q', 'giraffe'), (live) => live.run(({ refreshList }) => refreshList())),
   ],
   [
+    'done',
+    inTurn(
+      type('q', ''),
+      list('data-state="yours"'),
+      open('Keys to the boathouse'),
+      press('#reader [data-action="done"]'),
+    ),
+  ],
+  [
+    'reply',
+    inTurn(open('Harbour site visit on Thursday'), press('#reader [data-action="reply"]'), (live) =>
+      live.until(({ $ }) => !$('composer').hidden),
+    ),
+  ],
+  ['reply-copies', inTurn(press('#c-cc-ask'), press('#c-bcc-ask'), type('c-subject', ''), press('#c-send'))],
+  [
+    'sending',
+    inTurn(type('c-subject', 'Harbour'), press('#c-send'), (live) => live.until(({ $ }) => $('composer').hidden)),
+  ],
+  ['settings', press('#btn-settings')],
+  ['keys', inTurn(closeCard, (live) => live.run(({ openKeySheet }) => openKeySheet()))],
+  [
     'failure',
-    (live) =>
-      live.run(({ $, wentWrong }) => {
-        $('keys-close').click();
-        wentWrong('Could not fetch mail.', 'connect ECONNREFUSED 993', () => {});
-      }),
+    inTurn(closeCard, (live) =>
+      live.run(({ wentWrong }) => wentWrong('Could not fetch mail.', 'connect ECONNREFUSED 993', () => {})),
+    ),
   ],
   [
     'question',
     (live) =>
       live.run(({ promptFor }) => void promptFor('Rename “Clients” to', '', { ok: 'Rename', value: 'Clients' })),
   ],
+  [
+    'below',
+    inTurn(press('#ask-bar button:last-child'), press('#sync-alert-hide'), (live) =>
+      live.run(({ $ }) => {
+        $('reader-place', HTMLSelectElement).value = 'below';
+        $('reader-place').dispatchEvent(new Event('change'));
+      }),
+    ),
+  ],
+  ['without-reader', press('#reader-toggle')],
+];
+
+const TWO_MAILBOXES: readonly View[] = [
+  ['all-mailboxes', async () => {}],
+  ['one-of-two', press('[data-account="2"]')],
 ];
 
 async function photograph(live: LivePage, views: readonly View[]): Promise<void> {
@@ -62,7 +160,7 @@ async function photograph(live: LivePage, views: readonly View[]): Promise<void>
   }
 }
 
-rmSync(FOLDER, { recursive: true, force: true });
+for (const name of globSync('*.png', { cwd: FOLDER })) rmSync(join(FOLDER, name));
 {
   await using live = await LivePage.open();
   await photograph(live, FIRST_DAY);
@@ -70,5 +168,11 @@ rmSync(FOLDER, { recursive: true, force: true });
 {
   await using live = await LivePage.withMail();
   await photograph(live, WITH_MAIL);
+  await live.run(({ $ }) => $('reader-toggle').click());
+  await live.addMailbox('office@larsen.example');
+  await live.run(({ call }) => call(vtr.setPref('all_mailboxes', '1')));
+  await live.run(({ call }) => call(vtr.setPref('reader_place', '')));
+  await live.reload();
+  await photograph(live, TWO_MAILBOXES);
 }
 console.log(`The pictures are in ${FOLDER}.`);

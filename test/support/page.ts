@@ -135,7 +135,7 @@ export class LivePage implements AsyncDisposable {
 
   /** Takes a picture of the window into a PNG file. */
   async picture(file: string): Promise<void> {
-    await this.run(() => Promise.all(document.getAnimations().map(({ finished }) => finished)).then(() => true));
+    await this.run(() => Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => true));
     const data = await this.program.run(async ({ frame }) =>
       (await frame.mainWindow?.webContents.capturePage())?.toPNG().toString('base64'),
     );
