@@ -53,6 +53,20 @@ const type = (id: string, text: string) => (live: LivePage) =>
 
 const guessed = (live: LivePage) => live.until(({ $ }) => !$('provider-note').hidden);
 
+/** Many people, a long subject, and more files than a message carries. */
+const writeMuch = (live: LivePage) =>
+  live.run(async ({ $, attachPastedFiles, writing }) => {
+    const people = Array.from({ length: 30 }, (_, index) => `"Person, Number ${index}" <person${index}@example.org>`);
+    $('c-to', HTMLTextAreaElement).value = people.join(', ');
+    $('c-subject', HTMLInputElement).value = 'The subject that goes on and on. '.repeat(9);
+    $('c-body').textContent = 'Dear all, '.repeat(200);
+    const files = Array.from({ length: 21 }, (_, index) => new File(['x'], `${'Long plan '.repeat(index)}.pdf`));
+    await attachPastedFiles(files.slice(0, 20));
+    await attachPastedFiles(files.slice(20));
+    $('c-send').click();
+    while (writing?.sending) await new Promise(requestAnimationFrame);
+  });
+
 /** What a new person sees. Each view goes on from the one before it. */
 const FIRST_DAY: readonly View[] = [
   ['welcome', async () => {}],
@@ -115,6 +129,10 @@ const WITH_MAIL: readonly View[] = [
     'sending',
     inTurn(type('c-subject', 'Harbour'), press('#c-send'), (live) => live.until(({ $ }) => $('composer').hidden)),
   ],
+  ['outbox', press('#outbox-line')],
+  ['writing', inTurn(closeCard, press('#btn-write'))],
+  ['writing-much', writeMuch],
+  ['thrown-away', inTurn(press('#composer-discard'), press('#composer-discard'))],
   ['settings', press('#btn-settings')],
   ['keys', inTurn(closeCard, (live) => live.run(({ openKeySheet }) => openKeySheet()))],
   [

@@ -102,7 +102,7 @@ test('people are suggested for the address being typed, and saved replies go in 
   await live.press('ArrowDown');
   await live.press('Enter');
   assert.equal(
-    await live.run(({ $ }) => $('c-to', HTMLInputElement).value),
+    await live.run(({ $ }) => $('c-to', HTMLTextAreaElement).value),
     '"Weber, Jonas" <j@x.org>, emma.torres@northwind.example, ',
   );
   await fill(live, { 'c-to': 'emma' });

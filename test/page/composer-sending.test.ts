@@ -60,7 +60,8 @@ test('a message is queued once, taken back whole, and sent as it was written', a
   await live.until(({ $ }) => !$('composer').hidden);
   assert.deepEqual(
     await live.run(({ $ }) => [
-      ...['c-to', 'c-bcc', 'c-subject'].map((id) => $(id, HTMLInputElement).value),
+      ...['c-to', 'c-bcc'].map((id) => $(id, HTMLTextAreaElement).value),
+      $('c-subject', HTMLInputElement).value,
       $('c-bcc-row').hidden,
       $('c-body').innerHTML,
       $('undo').hidden,
@@ -111,7 +112,7 @@ test('what cannot be sent stays open with its reason, and nothing is queued', as
   }
   // Somebody who is not to be seen on the screen gets nothing.
   await live.run(({ $ }) => {
-    $('c-cc', HTMLInputElement).value = 'carl@x.org';
+    $('c-cc', HTMLTextAreaElement).value = 'carl@x.org';
     $('c-send').click();
   });
   assert.partialDeepStrictEqual(await look(live), { note: 'Check Cc and Bcc, then press Send again.', outbox: null });

@@ -111,7 +111,7 @@ export async function attachPastedFiles(pasted: File[]): Promise<void> {
   addFiles(to, files);
   if (to !== writing) return;
   const [first] = files;
-  if (!first) sayInComposer('That could not be attached.');
+  if (!first) sayInComposer('That could not be attached.', 'err-box');
   // They do not appear in the body.
   else sayInComposer(files.length === 1 ? `“${first.name}” was attached.` : `${files.length} files were attached.`);
 }
@@ -121,7 +121,7 @@ async function attachDropped(files: File[]): Promise<void> {
   const answer = await call(vtr.attachDropped(files)).catch(() => null);
   if (!to) return;
   addFiles(to, answer?.files ?? []);
-  if (to === writing && !answer?.files.length) sayInComposer('That could not be attached.');
+  if (to === writing && !answer?.files.length) sayInComposer('That could not be attached.', 'err-box');
 }
 
 const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes('Files') ?? false;

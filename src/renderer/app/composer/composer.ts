@@ -13,7 +13,7 @@ import { paintFromPicker, signOffFor, withSignOff } from './from.ts';
 import { noteComposer, noteTrouble, sayInComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
 import { disarmSend, lockFields } from './sending.ts';
-import { touchDraft } from './snapshot.ts';
+import { addressBox, touchDraft } from './snapshot.ts';
 import { beginOpening, setWriting, type Writing, writing } from './state.ts';
 
 /** What a composer opens with. A list of addresses may be a text. */
@@ -90,7 +90,10 @@ export function showComposer(
   if ($('composer').hidden) cameFrom = document.activeElement;
   setWriting(opened);
   $('composer-title').textContent = opened.inReplyTo ? 'Reply' : 'New message';
-  for (const [name, value = ''] of Object.entries(fields)) $(`c-${name}`, HTMLInputElement).value = value;
+  addressBox('c-to').value = fields.to ?? '';
+  addressBox('c-cc').value = fields.cc ?? '';
+  addressBox('c-bcc').value = fields.bcc ?? '';
+  $('c-subject', HTMLInputElement).value = fields.subject;
   $('c-when', HTMLSelectElement).value = '';
   const editor = $('c-body');
   // Put in anew, it forgets its history: Undo would bring back words of the message before.
@@ -133,10 +136,12 @@ export function keepInDrafts(autosave: Autosave): void {
   });
 }
 
+export const COPY_BOXES = ['c-cc', 'c-bcc'] as const;
+
 /** A copy row is hidden exactly while its box is empty: nobody gets a message without standing on the screen. */
 export function paintCopyRows(): void {
-  for (const copy of ['c-cc', 'c-bcc']) {
-    const isEmpty = $(copy, HTMLInputElement).value.trim() === '';
+  for (const copy of COPY_BOXES) {
+    const isEmpty = addressBox(copy).value.trim() === '';
     $(`${copy}-row`).hidden = isEmpty;
     $(`${copy}-ask`).hidden = !isEmpty;
   }
@@ -166,13 +171,24 @@ export async function forwardFrom(ref: Answerable): Promise<void> {
   openComposer({ ...message, fromAccount: account }, signOff);
 }
 
-for (const id of ['c-to', 'c-cc', 'c-bcc', 'c-subject']) $(id).addEventListener('input', touchDraft);
+for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) {
+  const box = addressBox(name);
+  box.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter') event.preventDefault();
+  });
+  box.addEventListener('input', () => {
+    // A pasted column of addresses.
+    if (box.value.includes('\n')) box.value = box.value.trim().replace(/\s*\n\s*/g, ', ');
+    touchDraft();
+  });
+}
+$('c-subject').addEventListener('input', touchDraft);
 $('c-body').addEventListener('input', bodyEdited);
 $('c-body').addEventListener('blur', () => {
   // Only what was written in: leaving a message that nobody touched makes no draft of it.
   if (writing?.autosave.isWritten) touchDraft();
 });
-for (const copy of ['c-cc', 'c-bcc']) {
+for (const copy of COPY_BOXES) {
   $(`${copy}-ask`).addEventListener('click', () => {
     $(`${copy}-row`).hidden = false;
     $(`${copy}-ask`).hidden = true;

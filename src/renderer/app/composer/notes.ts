@@ -13,6 +13,7 @@ export function noteComposer(text: string | null, line: string | null = null): v
   saysTrouble = false;
   sayShort($('composer-note'), text, line);
   $('composer-note').hidden = !text;
+  if (text) $('composer-note').scrollIntoView({ block: 'nearest' });
 }
 
 export function noteTrouble(text: string): void {
@@ -24,9 +25,12 @@ export function clearTrouble(): void {
   if (saysTrouble) noteComposer(null);
 }
 
-/** Null takes the line away. */
-export function sayInComposer(text: string | null): void {
+/** Null takes the line away. What failed stands out. */
+export function sayInComposer(text: string | null, look: 'note-box' | 'err-box' = 'note-box'): void {
   withdrawQuestion();
+  $('composer-error').className = look;
   sayShort($('composer-error'), text);
   $('composer-error').hidden = !text;
+  // In a low window the card scrolls.
+  if (text) $('composer-error').scrollIntoView({ block: 'nearest' });
 }

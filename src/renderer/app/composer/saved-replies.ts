@@ -107,7 +107,7 @@ async function saveOwnWords(): Promise<void> {
     const reply = await addSavedReply('', words);
     sayInComposer(`Saved as a reply: “${reply?.name}”.`);
   } catch (failure) {
-    sayInComposer(messageOf(failure));
+    sayInComposer(messageOf(failure), 'err-box');
   }
 }
 

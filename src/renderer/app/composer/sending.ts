@@ -6,11 +6,11 @@ import { wentWrong } from '../failure.ts';
 import { accountId, accounts } from '../state.ts';
 import { tomorrowMorning } from '../triage/times.ts';
 import { offerUndo } from '../undo.ts';
-import { hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
+import { COPY_BOXES, hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
 import { afterDraftChange } from './drafts.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
 import { refreshOutbox } from './outbox.ts';
-import { composerSnapshot } from './snapshot.ts';
+import { addressBox, composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
 import { writtenText } from './written-text.ts';
 
@@ -40,8 +40,6 @@ function whatToSayBeforeSending({ attached }: Writing): string | null {
     : null;
 }
 
-const holdsText = (id: string): boolean => $(id, HTMLInputElement).value.trim() !== '';
-
 /** Worked out at the moment of sending. Null: after the usual undo window. */
 export function scheduledFor(choice: string): number | null {
   if (choice === 'later') return Date.now() + 60 * 60 * 1000;
@@ -63,7 +61,7 @@ export async function sendDraft(): Promise<void> {
   const sent = writing;
   // Here and not on the button: keys press it too, and two copies could never be told apart later.
   if (!sent || sent.sending) return;
-  if (['c-cc', 'c-bcc'].some((copy) => $(`${copy}-row`).hidden && holdsText(copy))) {
+  if (COPY_BOXES.some((copy) => $(`${copy}-row`).hidden && addressBox(copy).value.trim())) {
     paintCopyRows();
     noteComposer('Check Cc and Bcc, then press Send again.');
     return;
@@ -108,7 +106,7 @@ async function queue(sent: Writing): Promise<void> {
   } else if (sent === writing) {
     lockFields(false);
     if (hadFocus instanceof HTMLElement) hadFocus.focus();
-    if (refusal) sayInComposer(messageOf(refusal));
+    if (refusal) sayInComposer(messageOf(refusal), 'err-box');
   } else {
     keepInDrafts(sent.autosave);
     wentWrong('Your message was not sent. It is in Drafts.', refusal);

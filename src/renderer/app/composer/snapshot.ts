@@ -3,7 +3,8 @@ import { $ } from '../elements.ts';
 import { writing } from './state.ts';
 import { writtenText } from './written-text.ts';
 
-const typed = (id: string): string => $(id, HTMLInputElement).value;
+/** Long lists of people are shown whole, in boxes that grow. */
+export const addressBox = (name: 'c-to' | 'c-cc' | 'c-bcc'): HTMLTextAreaElement => $(name, HTMLTextAreaElement);
 
 /** Everything that is on screen in the composer, read afresh each time. */
 export function composerSnapshot(): DraftSnapshot {
@@ -11,10 +12,10 @@ export function composerSnapshot(): DraftSnapshot {
   return {
     aliasId: writing?.aliasId ?? null,
     kind: writing?.kind ?? 'new',
-    to: typed('c-to'),
-    cc: typed('c-cc'),
-    bcc: typed('c-bcc'),
-    subject: typed('c-subject'),
+    to: addressBox('c-to').value,
+    cc: addressBox('c-cc').value,
+    bcc: addressBox('c-bcc').value,
+    subject: $('c-subject', HTMLInputElement).value,
     bodyText: writtenText(body),
     bodyHtml: body.innerHTML,
     inReplyTo: writing?.inReplyTo ?? null,

@@ -1,9 +1,9 @@
 import type { AddressSuggestion } from '../../../main/ipc/operations/identities.ts';
 import { VTR_ADDRESSES } from '../../addresses.ts';
 import { call } from '../call.ts';
-import { $, make } from '../elements.ts';
+import { make } from '../elements.ts';
 import { displayName } from '../words.ts';
-import { touchDraft } from './snapshot.ts';
+import { addressBox, touchDraft } from './snapshot.ts';
 import { composerAccount } from './state.ts';
 
 /** One letter matches most of an address book. */
@@ -13,7 +13,7 @@ const PAUSE_MS = 120;
 const LEAVING_MS = 150;
 
 /** Suggests people while an address is typed. The addresses before it stay as they are. */
-export function attachAutocomplete(field: HTMLInputElement): void {
+export function attachAutocomplete(field: HTMLTextAreaElement): void {
   const list = make('div', 'ac-list');
   list.role = 'listbox';
   list.hidden = true;
@@ -51,8 +51,9 @@ export function attachAutocomplete(field: HTMLInputElement): void {
     close();
     list.append(
       ...people.map((person, index) => {
-        const name = displayName(person.display) || person.address;
-        const row = make('div', 'ac-item', make('span', 'ac-name', name), make('span', 'ac-addr', person.address));
+        const name = displayName(person.display);
+        const row = make('div', 'ac-item', make('span', 'ac-addr', person.address));
+        if (name && name !== person.address) row.prepend(make('span', 'ac-name', name));
         row.role = 'option';
         row.dataset.index = String(index);
         row.addEventListener('mousedown', (event) => {
@@ -96,4 +97,4 @@ export function attachAutocomplete(field: HTMLInputElement): void {
   });
 }
 
-for (const id of ['c-to', 'c-cc', 'c-bcc']) attachAutocomplete($(id, HTMLInputElement));
+for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) attachAutocomplete(addressBox(name));
