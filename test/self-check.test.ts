@@ -43,6 +43,13 @@ test('the check of the real window holds, and the run asks nothing of the maker'
   assert.deepEqual(asked, []);
 });
 
+test("the website's picture can be taken", async () => {
+  using computer = newComputer();
+  const { code, output } = await check(computer.environment, ...['src/main/entry.ts', '--site-shots', 'pictures/site']);
+  assert.match(output, /^ok {4}.*mail\.png {2}1280x800$/m);
+  assert.equal(code, 0);
+});
+
 test('a check that does not hold is counted and ends the run with 1', async () => {
   using computer = newComputer();
   const { code, output } = await check(

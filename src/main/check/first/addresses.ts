@@ -36,7 +36,7 @@ const type = (t: CheckTools, id: string, text: string): Promise<void> =>
   t.page(
     ({ $ }, field, value) => {
       $(field).focus();
-      $(field, HTMLInputElement).value = value;
+      $(field, HTMLTextAreaElement).value = value;
       $(field).dispatchEvent(new Event('input', { bubbles: true }));
     },
     id,

@@ -82,13 +82,10 @@ async function checkRoom(t: CheckTools): Promise<void> {
 
 async function checkSendKey(t: CheckTools): Promise<void> {
   await t.page(({ $ }) => {
-    const fill = (id: string, value: string): void => {
-      $(id, HTMLInputElement).value = value;
-      $(id).dispatchEvent(new Event('input', { bubbles: true }));
-    };
-    fill('c-to', 'keys@elsewhere.example');
-    fill('c-subject', 'Sent by a key');
+    $('c-to', HTMLTextAreaElement).value = 'keys@elsewhere.example';
+    $('c-subject', HTMLInputElement).value = 'Sent by a key';
     $('c-body').textContent = 'One line.';
+    $('c-subject').dispatchEvent(new Event('input', { bubbles: true }));
     $('c-subject').focus();
   });
   t.key('Control+Enter');
