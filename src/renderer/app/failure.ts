@@ -19,6 +19,8 @@ export function wentWrong(what: string, why: unknown = null, again: (() => unkno
   tryTheFailedThingAgain = again;
   $('sync-alert-retry').hidden = again === null;
   $('sync-alert').hidden = false;
+  // In a low window it would stay below the notices before it.
+  $('sync-alert').scrollIntoView({ block: 'nearest' });
 }
 
 export function nothingWrong(): void {

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $, make } from '../elements.ts';
 import { noteAboveList } from '../notices.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
@@ -54,6 +54,7 @@ function readView(): Promise<() => void> {
 function paintHeading(title: string): void {
   $('view-title').textContent = title;
   $('view-title').title = title;
+  $('view-title').classList.toggle('long', title.length > 18);
   // The line about messages on their way out belongs to the mail.
   document.body.classList.toggle('list-local', localView !== null);
 }
@@ -86,7 +87,7 @@ function paintRows(found: Row[], emptyText: string, searching = false): void {
 async function readSearch(query: string): Promise<() => void> {
   const answers = await askMailboxes((id) => vtr.searchMail(id, query));
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.hits } })));
-  const unchecked = answers.reduce((sum, { got }) => sum + got.unchecked, 0);
+  const unchecked = sumOver(answers, ({ got }) => got.unchecked);
   return () => {
     paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
     if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
@@ -97,33 +98,44 @@ async function readSearch(query: string): Promise<() => void> {
   };
 }
 
+const COUNTED = ['yours', 'theirs', 'none'] as const;
+
 async function readCourt(): Promise<() => void> {
   const view = { folder: unified() ? null : folder, sort: arrangement.sort };
   const answers = await askMailboxes((id) => vtr.inbox(id, state, view));
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.threads } })));
   return () => {
     const { title, empty } = COURT_WORDS[state];
-    for (const court of ['yours', 'theirs', 'none'] as const) {
+    const full = COUNTED.filter((court) =>
       paintCount(
-        `n-${court}`,
-        answers.map(({ got }) => got.counts[court]),
-      );
-    }
+        court,
+        sumOver(answers, ({ got }) => got.counts[court]),
+      ),
+    );
     paintCount(
-      'n-later',
-      answers.map(({ got }) => got.later),
+      'later',
+      sumOver(answers, ({ got }) => got.later),
     );
     paintHeading(view.folder === null ? title : `${title} · ${folderLabel(view.folder)}`);
     paintRows(rows, empty);
     if (capped) {
       noteAboveList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
     }
+    // A folder is seen through one court at a time, and its mail can be in another.
+    if (rows.length === 0 && view.folder !== null && full.length > 0) {
+      const courts = full.map((court) => `“${COURT_WORDS[court].title}”`).join(' and ');
+      $('list-empty').append(make('p', 'fine', `${folderLabel(view.folder)} has mail under ${courts}.`));
+    }
     // Whatever changed the list may have changed how much is unread in them.
     if (!unified()) refreshFolders().catch(() => {});
   };
 }
 
-function paintCount(id: string, counts: number[]): void {
-  const sum = counts.reduce((total, count) => total + count, 0);
-  $(id).textContent = sum > 0 ? String(sum) : '';
+const sumOver = <Item>(list: Item[], count: (item: Item) => number): number =>
+  list.reduce((sum, item) => sum + count(item), 0);
+
+/** Beside the court's entry in the rail. Answers whether there is anything. */
+function paintCount(court: string, count: number): boolean {
+  $(`n-${court}`).textContent = count > 0 ? String(count) : '';
+  return count > 0;
 }

@@ -15,6 +15,7 @@ let peopleTimer: ReturnType<typeof setTimeout> | undefined;
 
 function closePeople(): void {
   clearTimeout(peopleTimer);
+  peopleList.role = 'listbox';
   peopleList.hidden = true;
 }
 
@@ -32,10 +33,10 @@ function personItem(
   { key, before }: NonNullable<ReturnType<typeof typedPerson>>,
   { address, display }: AddressSuggestion,
 ): HTMLElement {
-  const name = make('span', 'ac-name', displayName(display) || address);
-  const item = make('button', 'ac-item', key === 'to' ? 'To ' : 'From ', name, make('span', 'ac-addr', address));
-  item.type = 'button';
-  item.tabIndex = -1;
+  const name = displayName(display) || address;
+  const item = make('div', 'ac-item', make('span', 'ac-name', `${key === 'to' ? 'To' : 'From'} ${name}`));
+  if (name !== address) item.append(make('span', 'ac-addr', address));
+  item.role = 'option';
   const choose = (): void => {
     closePeople();
     nameBox.focus();
@@ -59,7 +60,7 @@ function movePerson(by: 1 | -1): void {
 }
 
 peopleList.hidden = true;
-nameBox.closest('.search')?.after(peopleList);
+nameBox.closest('.search')?.append(peopleList);
 nameBox.addEventListener('input', () => {
   clearTimeout(peopleTimer);
   if (typedPerson(nameBox.value)) peopleTimer = setTimeout(suggestPeople, LOOK_UP_AFTER_MS);

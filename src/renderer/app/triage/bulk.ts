@@ -20,7 +20,10 @@ const whatWouldBeDeleted = (): string => JSON.stringify([inBin(), ...picked]);
 
 /** Shows the bar while anything is picked. */
 export function paintBulk(): void {
+  const isNew = $('bulk').hidden === true && picked.size > 0;
   $('bulk').hidden = picked.size === 0;
+  // In a low window it would stay below the notices before it.
+  if (isNew) $('bulk').scrollIntoView({ block: 'nearest' });
   $('bulk-n').textContent = counted(picked.size, 'conversation');
   const button = $('bulk').querySelector('[data-bulk="delete"]');
   const { armedFor } = bulkDeleteArmed;
