@@ -60,6 +60,7 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   await live.run(({ setSignature }) => setSignature('Ann Larsen\n'));
   await write(live);
   assert.equal(await body(live), '\n\n-- \nAnn Larsen\n');
+  await live.run(({ composerEditor }) => composerEditor.run('bold'));
   await press(live, 'composer-close');
   await live.run(async ({ call, replyTo }) => {
     const { threads } = await call(vtr.inbox(1, 'yours'));
@@ -89,6 +90,34 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   await press(live, 'draft-undo');
   await untilDrafts(live, ['the cake\n\n-- \nAnn Larsen']);
   await live.until(({ $ }) => $('n-drafts').textContent === '1');
+});
+
+test('words that could not be written on closing are told, and kept until they can be', async () => {
+  await using live = await LivePage.withMail();
+  const fillDisk = (isFull: boolean) =>
+    live.program.run(({ frame }, full) => {
+      const { store } = frame;
+      if (!store) return;
+      if (full) {
+        store.saveDraftDurable = () => {
+          throw new Error('disk full');
+        };
+      } else Reflect.deleteProperty(store, 'saveDraftDurable');
+    }, isFull);
+  await write(live);
+  await type(live, 'Dear');
+  await untilDrafts(live, ['Dear']);
+  await fillDisk(true);
+  await type(live, ' Bo');
+  await live.until(({ $ }) => !$('composer-note').hidden);
+  assert.match(String(await live.run(({ $ }) => $('composer-note').textContent)), /not being saved: disk full/);
+  await live.press('Escape');
+  await live.until(({ $ }) => !$('sync-alert').hidden);
+  await write(live);
+  await type(live, 'Another');
+  await fillDisk(false);
+  await press(live, 'sync-alert-retry');
+  await untilDrafts(live, ['Dear Bo', 'Another']);
 });
 
 test('From decides the mailbox, the draft and an untouched sign-off', async () => {

@@ -1,8 +1,9 @@
 import type { DraftBinding, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
 import { call, Refusal } from '../call.ts';
 import { clearTrouble, noteComposer, noteTrouble } from './notes.ts';
+import { signOffBlock } from './sign-off.ts';
 import { composerSnapshot } from './snapshot.ts';
-import { writing } from './state.ts';
+import { type Writing, writing } from './state.ts';
 
 /** The main process holds one composer at a time: the last words of one go before the next begins. */
 let turn: Promise<unknown> = Promise.resolve();
@@ -34,9 +35,10 @@ export class Autosave {
   #closed = false;
   #words = composerSnapshot;
 
-  constructor(account: number, about: { signature: string; kind: string }, row: number | null = null) {
+  constructor(account: number, { signOff, kind }: Pick<Writing, 'signOff' | 'kind'>, row: number | null = null) {
     this.account = account;
-    this.#about = about;
+    // A body that holds nothing else is empty.
+    this.#about = { signature: signOff && signOffBlock(signOff), kind };
     this.row = row;
   }
 

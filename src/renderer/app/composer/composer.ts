@@ -9,10 +9,11 @@ import { Autosave } from './autosave.ts';
 import { disarmDiscard } from './discard.ts';
 import { afterDraftChange } from './drafts.ts';
 import { bodyEdited } from './editor.ts';
-import { paintFromPicker, signOffFor, withSignOff } from './from.ts';
+import { paintFromPicker } from './from.ts';
 import { noteComposer, noteTrouble, sayInComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
 import { disarmSend, lockFields } from './sending.ts';
+import { signOffFor, withSignOff } from './sign-off.ts';
 import { addressBox, touchDraft } from './snapshot.ts';
 import { beginOpening, setWriting, type Writing, writing } from './state.ts';
 
@@ -65,7 +66,7 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
     threadId,
     bodyTyped: false,
     attached: [],
-    autosave: new Autosave(account, { signature: signOff, kind }, prefill.draftId ?? null),
+    autosave: new Autosave(account, { signOff, kind }, prefill.draftId ?? null),
     moved: Promise.resolve(),
     sending: false,
   };

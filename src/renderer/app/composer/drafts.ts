@@ -4,16 +4,16 @@ import { refreshList } from '../list/refresh.ts';
 import { accountId, accounts, localView, unified } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { closeComposer, composerKind, showComposer } from './composer.ts';
-import { signOffFor } from './from.ts';
 import { noteComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
+import { signOffFor } from './sign-off.ts';
 import { beginOpening } from './state.ts';
 
 /** Opens a draft again, in the mailbox that holds it. */
 export async function openDraft(id: number, account: number): Promise<void> {
   const isLatest = beginOpening();
   closeComposer();
-  const autosave = new Autosave(account, { signature: '', kind: 'new' }, id);
+  const autosave = new Autosave(account, { signOff: '', kind: 'new' }, id);
   const { draft, attachments } = await autosave.begin();
   if (!draft) return;
   const { aliasId, bodyText, bodyHtml, inReplyTo, references, threadId, forkedFrom } = draft;

@@ -1,12 +1,11 @@
 import type { Identity } from '../../../main/ipc/operations/identities.ts';
 import { VTR_ADDRESSES } from '../../addresses.ts';
-import { call } from '../call.ts';
 import { $, make } from '../elements.ts';
 import { accounts } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { afterDraftChange } from './drafts.ts';
 import { noteComposer } from './notes.ts';
-import { VtrEditor } from './rich-text.ts';
+import { signOffFor, swapSignOff } from './sign-off.ts';
 import { setSender, type Writing, writing } from './state.ts';
 
 type Sender = Pick<Identity, 'key' | 'accountId' | 'aliasId' | 'address' | 'name'>;
@@ -34,34 +33,8 @@ export function paintFromPicker(): void {
   $('c-from-row').hidden = senders.length < 2;
 }
 
-/** Asked every time: Settings can have changed it while the composer is open. */
-export async function signOffFor(account: number, aliasId: number | null): Promise<string> {
-  const answer = await call(vtr.aliasSignature(account, aliasId)).catch(() => null);
-  return answer?.signature ?? '';
-}
-
-/** What stands below the words of a new message, and of an answer. */
-export const withSignOff = (text: string, signOff: string): string =>
-  signOff ? `${text.trimEnd()}\n\n-- \n${signOff.trimEnd()}\n` : text;
-
 const LEFT_AS_IT_IS =
   'The sign-off in the message has been left as it is — the other mailbox signs off differently, so change it by hand if you want to.';
-
-/**
- * Puts another sign-off in the place of the old one. Never into a body that a person has written in: it would have to be
- * written anew, without their formatting. Answers whether the right one stands there.
- */
-function swapSignOff(of: Writing, signOff: string): boolean {
-  const [before, after] = [of.signOff.trimEnd(), signOff.trimEnd()];
-  if (before === after) return true;
-  const blocks = before ? [`-- \n${before}`, `--\n${before}`] : [];
-  const block = blocks.find((each) => of.text.includes(each));
-  if (of.bodyTyped || block === undefined) return false;
-  of.text = of.text.replace(block, () => (after ? `-- \n${after}` : ''));
-  of.signOff = signOff;
-  $('c-body').replaceChildren(VtrEditor.fromPrefill(of.text));
-  return true;
-}
 
 function saySentFrom(address: string, isSignedOff: boolean): void {
   const from = `This message will be sent from ${address}.`;
@@ -98,7 +71,7 @@ async function moveTo(of: Writing, { accountId: account, aliasId, address }: Sen
   const left = before.autosave.close().catch(() => before.autosave.row);
   const isSignedOff = swapSignOff(of, signOff);
   setSender(of, account, aliasId);
-  of.autosave = new Autosave(account, { signature: of.signOff, kind: of.kind });
+  of.autosave = new Autosave(account, of);
   const began = of.autosave.begin().then(
     () => true,
     () => false,
@@ -115,7 +88,7 @@ async function moveTo(of: Writing, { accountId: account, aliasId, address }: Sen
   of.autosave.forget();
   swapSignOff(of, before.signOff);
   setSender(of, before.account, before.aliasId);
-  of.autosave = new Autosave(before.account, { signature: of.signOff, kind: of.kind }, row);
+  of.autosave = new Autosave(before.account, of, row);
   if (isWritten) of.autosave.touch();
   else of.autosave.begin().catch(() => {});
   const old = accounts.find(({ id }) => id === before.account)?.email ?? 'the first one';
