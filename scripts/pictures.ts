@@ -23,6 +23,7 @@ const press = (selector: string) => (live: LivePage) =>
 
 /** Presses the row with this subject, and waits until its conversation is drawn. */
 const open = (subject: string) => async (live: LivePage) => {
+  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
   await live.run((page, wanted) => page.openThread(page.items.findIndex((row) => row.subject === wanted)), subject);
   await live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 };
@@ -97,7 +98,8 @@ const WITH_MAIL: readonly View[] = [
   ['move', inTurn(press('[data-bulk="move"]'), (live) => live.until(({ $ }) => !$('move-picker').hidden))],
   ['waiting', inTurn(press('#move-cancel'), press('[data-bulk="clear"]'), list('data-state="theirs"'))],
   ['no-reply', list('data-state="none"')],
-  ['later-empty', list('data-state="later"')],
+  ['unsubscribe', inTurn(open('Seven harbours worth a detour'), press('#reader [data-action="unsubscribe"]'))],
+  ['later-empty', inTurn(press('#leave-cancel'), list('data-state="later"'))],
   ['trash', inTurn(list('data-state="none"'), list('data-kind="trash"'))],
   ['drafts-empty', list('data-local="drafts"')],
   [
