@@ -178,6 +178,17 @@ test('a message that some recipients did not get is sent, and says who', async (
   ]);
 });
 
+test('a mailbox that is removed while its message is on its way sends nothing', async (t) => {
+  await using post = await postOf(t);
+  await post.queue('never');
+  post.smtp.react = ({ at }) => {
+    if (at === 'recipient') post.store.db.exec('DELETE FROM accounts; DELETE FROM outbox');
+    return undefined;
+  };
+  assert.partialDeepStrictEqual(await post.flush(), { sent: 0, failed: 1 });
+  assert.deepEqual(post.smtp.messages, []);
+});
+
 test('a sign-in that has ended gives up one message; a missing password none', async (t) => {
   const { store } = new TemporaryStore(t);
   for (const messageId of ['<a>', '<b>'])

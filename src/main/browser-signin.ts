@@ -191,7 +191,10 @@ async function openDoor(options: DoorOptions): Promise<SignInDoor> {
 }
 
 async function listen(host: string, port: number): Promise<Server> {
-  const server = createServer().listen(port, host);
+  // A computer short of sockets announces it here. Unheard, that would end the program.
+  const server = createServer()
+    .on('error', () => {})
+    .listen(port, host);
   await once(server, 'listening');
   return server;
 }

@@ -157,7 +157,11 @@ export class OutboxRunner {
           message: 'This message has nobody to go to, so it was not sent.',
         });
       }
-      const onHandOver = () => this.#store.noteHandedOver({ id });
+      const onHandOver = () => {
+        // Once more: a mailbox that was removed meanwhile sends nothing.
+        this.#senderOf(row);
+        this.#store.noteHandedOver({ id });
+      };
       const receipt = await smtp.sendRaw({ from: this.#senderOf(row), to, raw: row.raw, onHandOver });
       refused = receipt.rejected ?? [];
     } catch (failure) {

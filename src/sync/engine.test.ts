@@ -159,6 +159,27 @@ test('a chunk that fails costs itself alone, and the next run asks for it and no
   assert.deepEqual([fetches(), fetched, complete], [['51:100', '1:50'], 100, true]);
 });
 
+test('one message that the server cannot read holds up no other', async (t) => {
+  const { imap, sync, held } = await setUp(t, [1, 2, 3]);
+  const [, second] = imap.folder('INBOX').messages;
+  if (second) second.unreadable = true;
+  const { fetched, complete, refilled } = await sync();
+  assert.deepEqual([fetched, complete, refilled?.left], [3, true, 1]);
+  assert.deepEqual(held('uid, subject, body_complete'), [1, 'number 1', 1, 2, 'number 2', 0, 3, 'number 3', 1]);
+});
+
+test('what is new stays new when it comes late, also in an inbox whose mail has all been filed', async (t) => {
+  const { store, imap, sync, held } = await setUp(t, upTo(100));
+  await sync();
+  store.db.exec('DELETE FROM messages');
+  for (const uid of upTo(160, 101)) imap.deliver('INBOX', mail(uid));
+  imap.when(/^UID FETCH 101:150/, { refuse: 'Busy' });
+  await assert.rejects(sync(), { code: 'FETCH_FAILED' });
+  imap.recover();
+  await sync();
+  assert.deepEqual(held('uid', 'fetched_at > 0'), upTo(160, 101));
+});
+
 test('large messages are stored as they come, not held until the chunk is whole', async (t) => {
   const { store, imap, sync, held } = await setUp(t, []);
   const large = 'x'.repeat(70).concat('\r\n').repeat(40_000);

@@ -181,7 +181,7 @@ export class SyncEngine {
     concurrency: number,
   ): Promise<{ done: number; fetched: number }> {
     const queue = [...chunks];
-    const lowestHeld = this.#lowestHeld(numbered);
+    const lowestFetched = this.#lowestFetched(numbered);
     const failures: unknown[] = [];
     let done = 0;
     let fetched = 0;
@@ -190,7 +190,7 @@ export class SyncEngine {
         const chunk = queue.shift();
         if (!chunk) return;
         try {
-          const count = await this.#fetchChunk(numbered, chunk, lowestHeld);
+          const count = await this.#fetchChunk(numbered, chunk, lowestFetched);
           fetched += count;
           done += 1;
           this.#onProgress({ folder: numbered.folder, done, total: chunks.length, fetched });
@@ -209,10 +209,10 @@ export class SyncEngine {
    * The range asked for is marked, not what came back: a UID without a message is a hole that would be asked for for
    * ever. The network is never waited for inside a transaction.
    */
-  async #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestHeld: number): Promise<number> {
+  async #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
     const { folder, uidvalidity } = numbered;
-    // What lies below everything held is older than anything here: rules and replies must not take it for new mail.
-    const isOld = (uid: number) => uid >= lo && uid <= hi && uid < lowestHeld;
+    // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
+    const isOld = (uid: number) => uid < lowestFetched;
     let early = 0;
     const takeEarly = (messages: FetchedMessage[]) => {
       this.#store.transaction(() => this.#write(numbered, messages, isOld));
@@ -303,23 +303,18 @@ export class SyncEngine {
       .map((row) => row.uid);
   }
 
-  /** 0 when nothing is held. */
-  #lowestHeld({ folder, uidvalidity }: Numbered): number {
-    const low = this.#store.sql(LOWEST_HELD).pluck().get({ accountId: this.#accountId, folder, uidvalidity });
+  /**
+   * 0 when the folder was never fetched. The ranges tell, not the messages: in an inbox whose mail has all been filed the
+   * lowest message is a new one, and what arrived with it and failed to come would look old.
+   */
+  #lowestFetched({ folder, uidvalidity }: Numbered): number {
+    const low = this.#store
+      .sql('SELECT MIN(lo) FROM synced_ranges WHERE account_id = ? AND folder = ? AND uidvalidity = ?')
+      .pluck()
+      .get(this.#accountId, folder, uidvalidity);
     return typeof low === 'number' ? low : 0;
   }
 }
-
-/**
- * Old mail stored by a search does not count, or it would make everything above it look new. Where all mail was moved
- * elsewhere, the ranges still tell how far down the folder was fetched.
- */
-const LOWEST_HELD = `
-  SELECT COALESCE(
-    (SELECT MIN(uid) FROM messages
-      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND fetched_at > 0),
-    (SELECT MIN(lo) FROM synced_ranges
-      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity))`;
 
 /** A row that was held already keeps the arrival it had. */
 const FORGET_ARRIVAL = `

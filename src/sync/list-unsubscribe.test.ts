@@ -16,6 +16,8 @@ test('the ways out of a list are read from the header lines, however the sender 
     [[offered, 'List-Unsubscribe-Post: List-Unsubscribe=One-Click; now'], { ...both, oneClick: false }],
     [['List-Unsubscribe: <http://b.c/out>'], null],
     [['List-Unsubscribe:', offered], null],
+    // Read at once, however long.
+    [[`List-Unsubscribe: ${'<'.repeat(1_000_000)}`], null],
     [
       ['List-Unsubscribe: <https://bücher.example/>'],
       { mailto: null, https: 'https://bücher.example/', oneClick: false, host: 'xn--bcher-kva.example' },

@@ -37,7 +37,7 @@ export function rawHeader(message: HeaderLines, name: string): string | null {
 }
 
 export function waysOut(value: string): { mailto: string | null; https: string | null } {
-  const bracketed = [...value.matchAll(/<([^>]+)>/g)].map(([, uri = '']) => uri.trim());
+  const bracketed = [...value.matchAll(/<([^<>]+)>/g)].map(([, uri = '']) => uri.trim());
   // Some senders forget the brackets.
   const offered = bracketed.length > 0 ? bracketed : value.split(',').map((uri) => uri.trim());
   return {

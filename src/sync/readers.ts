@@ -33,10 +33,9 @@ class Reader {
 
   async #readNow(source: Buffer): Promise<MessageBody | null> {
     clearTimeout(this.#idle);
-    this.#thread ??= new Worker(THREAD, { resourceLimits: LIMITS });
-    const thread = this.#thread;
-    thread.ref();
     try {
+      const thread = this.#running();
+      thread.ref();
       thread.postMessage(source);
       const [body] = await once(thread, 'message', { signal: AbortSignal.timeout(PATIENCE_MS) });
       return body;
@@ -46,9 +45,21 @@ class Reader {
       return null;
     } finally {
       this.load -= 1;
-      thread.unref();
+      this.#thread?.unref();
       this.#idle = setTimeout(() => this.#end(), IDLE_MS).unref();
     }
+  }
+
+  #running(): Worker {
+    if (this.#thread) return this.#thread;
+    const thread = new Worker(THREAD, { resourceLimits: LIMITS });
+    // A thread can also break down between two messages. Unheard, that would end the program.
+    thread.on('error', () => {});
+    thread.once('exit', () => {
+      if (this.#thread === thread) this.#thread = null;
+    });
+    this.#thread = thread;
+    return thread;
   }
 
   #end(): void {

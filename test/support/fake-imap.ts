@@ -9,6 +9,8 @@ export interface FakeMessage {
   date: Date;
   /** The server still lists the message and no longer finds its body. */
   bodyLost?: boolean;
+  /** The server cannot read it: whoever asks for its body gets the others, and then a no. */
+  unreadable?: boolean;
   /** Sent in place of the envelope made from the headers. */
   envelope?: string;
 }

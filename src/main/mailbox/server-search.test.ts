@@ -67,6 +67,22 @@ test('mail that landed since the last fetch is new, also when a search meets it 
   assert.equal(mailbox.store.threadCounts({ accountId: 1 }).yours, 3);
 });
 
+test('a search that meets a folder numbered afresh keeps what was done with its mail', async (t) => {
+  const { mailbox, imap, deliver } = await setUp(t);
+  deliver(3);
+  await mailbox.sync(1);
+  mailbox.store.setStarred({ accountId: 1, threadId: '<INBOX2@example.net>' });
+  imap.renumber('INBOX');
+  await mailbox.searchServer(1, 'tea');
+  await mailbox.sync(1);
+  const rows = mailbox.store.db.prepare('SELECT uidvalidity, starred, fetched_at > 0 FROM messages ORDER BY uid');
+  assert.deepEqual(rows.raw().all(), [
+    [2000, 0, 1],
+    [2000, 1, 1],
+    [2000, 0, 1],
+  ]);
+});
+
 test('a refusal says why, and one folder that refuses does not spoil the others', async (t) => {
   const { mailbox, imap, deliver } = await setUp(t);
   await assert.rejects(mailbox.searchServer(1, 'has:attachment'), { code: 'NO_QUERY' });

@@ -162,7 +162,8 @@ async function bring(
 ): Promise<number> {
   let uids = hits.uids;
   if (Math.max(...uids) > fetchedUpTo(mailbox, accountId, folder, hits.uidvalidity)) {
-    // It landed since the last fetch: it has to come as new mail, or nobody would ever be told of it.
+    // It landed since the last fetch, or the folder was numbered afresh: as old mail nobody would ever be told of it, and
+    // what was done with it here would be forgotten.
     await engine.syncFolder(folder, { limit: mailbox.fetchDepth(accountId) });
     uids = missingUids(mailbox, accountId, folder, hits);
   }
@@ -175,12 +176,14 @@ async function bring(
   }
 }
 
-/** No end for a folder that was never fetched: all of it is old mail. */
+/** No end for a folder that was never fetched: all of it is old mail. 0 for one that was numbered afresh since. */
 function fetchedUpTo(mailbox: Mailbox, accountId: number, folder: string, uidvalidity: number): number {
   const highest = mailbox.store
-    .sql('SELECT MAX(hi) FROM synced_ranges WHERE account_id = ? AND folder = ? AND uidvalidity = ?')
+    .sql(
+      'SELECT MAX(CASE uidvalidity WHEN ? THEN hi ELSE 0 END) FROM synced_ranges WHERE account_id = ? AND folder = ?',
+    )
     .pluck()
-    .get(accountId, folder, uidvalidity);
+    .get(uidvalidity, accountId, folder);
   return typeof highest === 'number' ? highest : Number.POSITIVE_INFINITY;
 }
 

@@ -1,6 +1,6 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow';
 import { type Fetched, type FetchedMessage, normalise } from '../normalise.ts';
-import { refused } from '../refusals.ts';
+import { refused, textOf } from '../refusals.ts';
 import { distinctUids, MOST_UIDS_AT_ONCE } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
 
@@ -22,6 +22,7 @@ const MOST_BEING_READ = 8;
 
 const WHOLE_MESSAGE = { uid: true, envelope: true, flags: true, internalDate: true, source: true };
 const WITHOUT_ENVELOPE = { ...WHOLE_MESSAGE, envelope: false };
+const WITHOUT_SOURCE = { ...WHOLE_MESSAGE, source: false };
 
 const LATER = 'Nothing was lost — the app will pick up where it left off.';
 
@@ -63,18 +64,34 @@ async function fetchWhole(
   options: FetchOptions,
 ): Promise<FetchedMessage[]> {
   const basket = new Basket(options.takeEarly);
-  const complaints = connection.complaints;
-  await connection.ask(failed, (library) => collect(library, set, WHOLE_MESSAGE, basket));
-  if (connection.complaints > complaints) {
-    await connection.ask(failed, (library) => fetchUnread(library, set, basket));
-  }
+  const { complaints } = connection;
+  await connection.ask(failed, async (library) => {
+    const refusal = await collect(library, set, WHOLE_MESSAGE, basket);
+    // With nothing given at all, it is no single message that troubles the server.
+    if (refusal !== null && basket.uids.size === 0) throw refusal;
+    if (refusal !== null || connection.complaints > complaints) await fetchLeftOut(library, set, basket);
+  });
   return basket.emptied();
 }
 
-/** Reads the answer to its end whatever happens: a loop that is left early, or that asks anything else, never returns. */
-async function collect(library: ImapFlow, set: string, query: FetchQueryObject, basket: Basket): Promise<void> {
-  for await (const record of library.fetch(set, query, { uid: true })) {
-    if (isAnswer(record)) await basket.add(record);
+/**
+ * Reads the answer to its end whatever happens: a loop that is left early, or that asks anything else, never returns.
+ * Answers the server's no, or null.
+ */
+async function collect(
+  library: ImapFlow,
+  set: string,
+  query: FetchQueryObject,
+  basket: Basket,
+): Promise<unknown | null> {
+  try {
+    for await (const record of library.fetch(set, query, { uid: true })) {
+      if (isAnswer(record)) await basket.add(record);
+    }
+    return null;
+  } catch (failure) {
+    if (/^(?:NO|BAD)$/.test(textOf(failure, 'responseStatus'))) return failure;
+    throw failure;
   }
 }
 
@@ -85,15 +102,19 @@ function isAnswer(record: FetchMessageObject): boolean {
 
 /**
  * The library drops an answer that it cannot read, most often for a malformed envelope, and goes on as if the message
- * did not exist. Such messages are asked for again without it; their headers are then read from the message itself.
+ * did not exist. And some servers say no to a whole request for one message that they cannot read themselves. What is
+ * missing is asked for again, alone: without its envelope, which the message itself tells as well, then without the
+ * message.
  */
-async function fetchUnread(library: ImapFlow, set: string, basket: Basket): Promise<void> {
+async function fetchLeftOut(library: ImapFlow, set: string, basket: Basket): Promise<void> {
   const present = await library.fetchAll(set, { uid: true }, { uid: true });
-  const unread = present.map(({ uid }) => uid).filter((uid) => uid > 0 && !basket.uids.has(uid));
-  if (unread.length === 0) return;
-  await collect(library, unread.join(','), WITHOUT_ENVELOPE, basket);
-  // What is still unreadable is kept as a message without a body, to be asked for again on a later run.
-  for (const uid of unread) if (!basket.uids.has(uid)) await basket.add({ uid });
+  for (const { uid } of present) {
+    for (const query of [WITHOUT_ENVELOPE, WITHOUT_SOURCE]) {
+      if (uid > 0 && !basket.uids.has(uid)) await collect(library, `${uid}`, query, basket);
+    }
+    // Kept as a message without a body, to be asked for again on a later run.
+    if (uid > 0 && !basket.uids.has(uid)) await basket.add({ uid });
+  }
 }
 
 /** What has come of an answer, in its order: messages being read, then those waiting to be taken. */

@@ -182,10 +182,14 @@ const COMMANDS: Record<string, Command> = {
   },
 
   async FETCH(session, [set, items], byUid) {
-    for (const { message, number } of chosen(session, set, byUid)) {
-      const answer = fetched(message, Array.isArray(items) ? listOf(items) : [textOf(items)]);
-      await session.say(Buffer.concat([Buffer.from(`* ${number} FETCH (`), answer, Buffer.from(')')]));
+    const asked = Array.isArray(items) ? listOf(items) : [textOf(items)];
+    const wantsBody = asked.some((item) => item.startsWith('BODY'));
+    const messages = chosen(session, set, byUid);
+    for (const { message, number } of messages) {
+      if (wantsBody && message.unreadable) continue;
+      await session.say(Buffer.concat([Buffer.from(`* ${number} FETCH (`), fetched(message, asked), Buffer.from(')')]));
     }
+    if (wantsBody && messages.some(({ message }) => message.unreadable)) throw new No('NO Some could not be read');
   },
 
   async SEARCH(session, keys) {
