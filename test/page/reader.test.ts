@@ -152,6 +152,25 @@ test('what is pressed in an open conversation happens in its own mailbox, whiche
   await live.until(() => document.querySelector('.attach-view')?.textContent.includes('3. Access road'));
 });
 
+test('the menu is worked by keys alone, and closes before anything behind it', async () => {
+  await using live = await LivePage.withMail();
+  await open(live, 'Harbour site visit on Thursday');
+  await live.run(() => document.querySelector<HTMLElement>('#reader [data-action="more"]')?.focus());
+  const pressed = async (key: string) => {
+    await live.press(key);
+    return live.run(() => document.activeElement?.textContent);
+  };
+  assert.deepEqual([await pressed('Down'), await pressed('Up'), await pressed('Down')], ['Star', 'Mute', 'Star']);
+  await live.run(({ $ }) => {
+    $('settings').hidden = false;
+  });
+  assert.equal(await pressed('Escape'), 'More');
+  assert.deepEqual(
+    await live.run(({ $ }) => [$('settings').hidden, document.querySelector('#reader .more-menu:not([hidden])')]),
+    [false, null],
+  );
+});
+
 test('leaving a mailing list says first what will happen, and one Undo brings its mail back', async () => {
   await using live = await LivePage.withMail();
   const leave = 'List-Unsubscribe: <https://lists.example/leave?ann>\r\n';

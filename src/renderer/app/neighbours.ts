@@ -1,3 +1,5 @@
+import type { Row } from './state.ts';
+
 /** A date of an event, which need not be drawn on the grid. */
 export interface Occurrence {
   eventId: number;
@@ -22,5 +24,10 @@ interface AddressBookView {
   person(id: number): Promise<{ name: string; address: string | null } | null>;
 }
 
+interface AssistantView {
+  /** Puts a summary of the open conversation under its head. */
+  summarise(conversation: Row, button: HTMLButtonElement): Promise<void>;
+}
+
 /** The other views put themselves here. The mail view offers what leads to them only while they are there. */
-export const neighbours: { calendar?: CalendarView; contacts?: AddressBookView } = {};
+export const neighbours: { calendar?: CalendarView; contacts?: AddressBookView; assistant?: AssistantView } = {};

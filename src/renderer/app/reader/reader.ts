@@ -1,11 +1,21 @@
 import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
-import { $, icon, make } from '../elements.ts';
+import { $, icon, make, textButton } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailRows } from '../list/rows.ts';
+import { neighbours } from '../neighbours.ts';
 import { adoptMailbox } from '../rail/mailboxes.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
-import { accountId, drawnForPaper, isSoloWindow, items, printOnlyLatest, type Row, setOpen } from '../state.ts';
+import {
+  accountId,
+  drawnForPaper,
+  googleKeepsMail,
+  isSoloWindow,
+  items,
+  printOnlyLatest,
+  type Row,
+  setOpen,
+} from '../state.ts';
 import { counted, displayName } from '../words.ts';
 import { actionBar } from './actions.ts';
 import { messageBlock } from './message.ts';
@@ -14,6 +24,8 @@ import type { ReadMessage } from './read-message.ts';
 /** In a longer conversation the middle is folded away. */
 const FOLD_OVER = 5;
 const NAMES_ON_FOLD = 3;
+/** A shorter conversation is read faster than its summary. */
+const SUMMARISE_FROM = 3;
 
 /** Counts the openings: one that is no longer the latest draws nothing more. */
 let openings = 0;
@@ -62,7 +74,17 @@ function head(row: Row, messages: ReadMessage[], newest: ReadMessage): HTMLEleme
     make('h2', 'read-subj', row.subject),
     make('p', 'read-sub', count + displayName(row.from)),
   );
-  return make('header', 'read-head', title, row.threadId ? actionBar(row, messages, newest) : '');
+  const actions = row.threadId ? [...summaryButton(row, messages.length), actionBar(row, messages, newest)] : [];
+  return make('header', 'read-head', title, ...actions);
+}
+
+function summaryButton(row: Row, count: number): HTMLElement[] {
+  const { assistant } = neighbours;
+  if (!assistant || count < SUMMARISE_FROM || googleKeepsMail(acctOf(row))) return [];
+  const button = textButton('Summarise', 'btn btn-sm btn-quiet read-summarise');
+  button.dataset.action = 'summarise';
+  button.addEventListener('click', () => void assistant.summarise(row, button));
+  return [button];
 }
 
 /** False when the drawing was given up or a message could not be read: the conversation then stays unread. */

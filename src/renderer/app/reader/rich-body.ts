@@ -30,12 +30,22 @@ export function buildRich(into: Element, nodes: RichNode[], message: ReadMessage
   }
 }
 
-function richElement({ tag, attrs }: RichElement): HTMLElement {
+function richElement({ tag, attrs, children }: RichElement): HTMLElement {
   if (tag === 'a' && attrs.href) return mailLink(String(attrs.href));
   const element = document.createElement(tag);
   for (const name of ['colspan', 'rowspan']) if (attrs[name]) element.setAttribute(name, String(attrs[name]));
+  // A selector for this would look through every table again for each of its cells.
+  if (tag === 'table' && hasHeadings(children)) element.className = 'figures';
   return element;
 }
+
+/** Whether it is a table of something, and not one that only arranges a letter. */
+const hasHeadings = (parts: RichNode[]): boolean =>
+  parts.some(
+    (part) =>
+      typeof part !== 'string' &&
+      (part.tag === 'th' || (['thead', 'tbody', 'tr'].includes(part.tag) && hasHeadings(part.children))),
+  );
 
 const DRAWN_WITHOUT_WORDS: ReadonlySet<string> = new Set(['img-placeholder', 'img-inline', 'hr']);
 
