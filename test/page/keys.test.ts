@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LivePage } from '../support/page.ts';
+
+const pushed = (live: LivePage, channel: string, payload: unknown): Promise<void> =>
+  live.program.run(({ frame }, name, given) => frame.mainWindow?.webContents.send(name, given), channel, payload);
+
+const subjects = (live: LivePage): Promise<string[]> => live.run(({ items }) => items.map(({ subject }) => subject));
+
+const withRows = async (): Promise<LivePage> => {
+  const live = await LivePage.withMail();
+  await live.until(({ items }) => document.querySelectorAll('#list .msg').length === items.length && items.length > 3);
+  return live;
+};
+
+test('the mail is read and tidied by keys alone, and no key reaches it while somebody types', async () => {
+  await using live = await withRows();
+  const [first, second, third] = await subjects(live);
+  const reading = (subject: string | undefined) =>
+    live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
+  const focused = () =>
+    live.run(({ items }) => items[Number((document.activeElement as HTMLElement).dataset.index)]?.subject);
+
+  for (const pane of ['#folder-list', '#list']) {
+    await pushed(live, 'vtr:menu-command', 'key:nextPane');
+    await live.until((_page, wanted) => document.activeElement?.closest(wanted), pane);
+  }
+  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
+  await live.press('Down');
+  assert.equal(await focused(), second);
+  assert.equal(await live.run(({ openIndex }) => openIndex), -1, 'moving opens nothing');
+  await live.press('Enter');
+  await reading(second);
+  await pushed(live, 'vtr:menu-command', 'key:nextMessage');
+  await reading(third);
+
+  await pushed(live, 'vtr:menu-command', 'key:find');
+  await live.until(({ $ }) => document.activeElement === $('q'));
+  await live.press('e');
+  assert.deepEqual(await live.run(({ $ }) => $('q', HTMLInputElement).value), 'e');
+  await live.run(({ $, refreshList }) => {
+    $('q', HTMLInputElement).value = '';
+    return refreshList();
+  });
+
+  // A card keeps the keys to itself; a click on the same item of the menu acts.
+  await pushed(live, 'vtr:menu-settings', null);
+  await live.until(({ $ }) => !$('settings').hidden);
+  await pushed(live, 'vtr:menu-command', 'key:done');
+  await live.press('Escape');
+  await live.until(({ $ }) => $('settings').hidden);
+  assert.equal((await subjects(live))[0], first);
+
+  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
+  await live.press('e');
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+});
+
+test('the right-click menu acts on the row that was pointed at, wherever it is by then', async () => {
+  await using live = await withRows();
+  const [first, second] = await subjects(live);
+  await live.run(() =>
+    document
+      .querySelector('#list .msg[data-index="1"]')
+      ?.dispatchEvent(new PointerEvent('pointerdown', { button: 2, bubbles: true })),
+  );
+  const date = new Date().toUTCString();
+  live.imap.deliver(
+    'INBOX',
+    `From: new@example.net\r\nSubject: Just in\r\nMessage-ID: <new@x>\r\nDate: ${date}\r\n\r\nHello`,
+  );
+  await live.run(({ syncNow }) => syncNow());
+  await live.until(({ items }) => items[0]?.subject === 'Just in');
+
+  const remove = () =>
+    pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 1, inBin: false } });
+  await remove();
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), second);
+  assert.deepEqual((await subjects(live)).slice(0, 2), ['Just in', first]);
+  assert.equal(await live.run(({ $ }) => $('sync-line').textContent), 'Moved to Trash.');
+
+  // Without a press the place counts, as it does for whoever sends actions directly.
+  await remove();
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+});
