@@ -118,6 +118,11 @@ test('words that could not be written on closing are told, and kept until they c
   await fillDisk(false);
   await press(live, 'sync-alert-retry');
   await untilDrafts(live, ['Dear Bo', 'Another']);
+
+  // A composer in another window takes over. The one that is written in goes on in its own draft.
+  await live.program.run(({ frame }) => void frame.drafts?.begin({ accountId: 1, page: -1 }));
+  await type(live, ' one');
+  await untilDrafts(live, ['Dear Bo', 'Another one']);
 });
 
 test('From decides the mailbox, the draft and an untouched sign-off', async () => {

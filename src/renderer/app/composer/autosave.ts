@@ -83,7 +83,7 @@ export class Autosave {
     while (more && !this.#held && !this.#closed) {
       const isOnScreen = writing?.autosave === this;
       try {
-        if (this.#token === null) {
+        if (!this.isBegun) {
           const { attachments } = await this.begin();
           // The composer has its own.
           for (const { id } of attachments) vtr.dropAttachment(id).catch(() => {});

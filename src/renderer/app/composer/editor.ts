@@ -17,7 +17,11 @@ export const composerEditor = VtrEditor.attach({
   body: $('c-body'),
   bar: $('fmt-bar'),
   sanitise: (html) => call(vtr.sanitiseHtml(html)),
-  askLink: () => promptFor('Link address', 'https://'),
+  askLink() {
+    // The question takes the line over, and not the look of a failure.
+    sayInComposer(null);
+    return promptFor('Link address', 'https://');
+  },
   written: () => writing,
   onChange: bodyEdited,
   onFiles: attachPastedFiles,
