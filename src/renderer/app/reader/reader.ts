@@ -40,6 +40,7 @@ export async function openThread(index: number): Promise<void> {
   if (!row) return;
   const pane = $('reader');
   pane.replaceChildren();
+  pane.scrollTop = 0;
   if (row.accountId !== undefined && row.accountId !== accountId) await adoptMailbox(row.accountId);
   if (isOver()) return;
   const messages = await messagesOf(row);
