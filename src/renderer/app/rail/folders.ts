@@ -26,7 +26,8 @@ export function forgetFolders(): void {
   paintFolders([]);
 }
 
-function paintFolders(folders: HeldFolder[]): void {
+function paintFolders(held: HeldFolder[]): void {
+  const folders = withChosen(held);
   folderKinds.clear();
   for (const { name, kind } of folders) if (kind) folderKinds.set(name, kind);
   paintBinLine();
@@ -35,11 +36,17 @@ function paintFolders(folders: HeldFolder[]): void {
   drawnFolders = look;
   const focused = document.activeElement?.closest<HTMLElement>('#rail-folders [data-folder]')?.dataset.folder;
   for (const entry of $('rail-folders').querySelectorAll('[data-folder]')) entry.remove();
-  for (const held of folders) {
-    const entry = folderEntry(held);
+  for (const each of folders) {
+    const entry = folderEntry(each);
     $('rail-folders').append(entry);
-    if (held.name === focused) entry.focus({ preventScroll: true });
+    if (each.name === focused) entry.focus({ preventScroll: true });
   }
+}
+
+/** A folder whose last mail has gone is held no more. While it narrows the list, it must still be there to press. */
+function withChosen(held: HeldFolder[]): HeldFolder[] {
+  if (folder === null || held.some(({ name }) => name === folder)) return held;
+  return [...held, { name: folder, total: 0, unread: 0, kind: folderKinds.get(folder) ?? null }];
 }
 
 function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {

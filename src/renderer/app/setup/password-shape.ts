@@ -39,6 +39,8 @@ function fourGroups(typed: string): Judgement {
 }
 
 export function setPassShape(shape: PasswordShape | null): void {
+  // Leaving the address box asks again, and what was said of a password pasted meanwhile stands.
+  if (shape === passShape && !$('pass-shape').hidden) return;
   passShape = shape;
   checkPassShape(false);
 }

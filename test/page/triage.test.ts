@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LivePage } from '../support/page.ts';
+
+/** Ann's mailbox, with its list and its folders drawn. */
+async function withList(): Promise<LivePage> {
+  const live = await LivePage.withMail();
+  await live.until(({ items }) => items.length > 0 && document.querySelector('[data-folder]'));
+  return live;
+}
+
+const press = (live: LivePage, selector: string): Promise<void> =>
+  live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.click(), selector);
+
+/** The keyboard goes to the row with this subject. */
+const focusRow = (live: LivePage, subject: string): Promise<void> =>
+  live.run((_page, wanted) => {
+    const rows = [...document.querySelectorAll<HTMLElement>('#list .msg')];
+    rows.find((row) => row.querySelector('.msg-subj')?.textContent === wanted)?.focus();
+  }, subject);
+
+const status = (live: LivePage): Promise<string | null> => live.run(({ $ }) => $('sync-line').textContent);
+
+const onServer = (live: LivePage, folder: string): string[] =>
+  (live.imap.folders.find(({ path }) => path === folder)?.messages ?? []).map(
+    ({ raw }) => /^Subject: (.*)$/m.exec(raw.toString())?.[1]?.trim() ?? '',
+  );
+
+const HARBOUR = 'Harbour site visit on Thursday';
+const BROCHURE = 'First sketches for the new brochure';
+const QUOTE = 'Re: Quote for the workshop furniture';
+
+test('keys file conversations away one after the other, and the reader and the keyboard go on', async () => {
+  await using live = await withList();
+  await focusRow(live, HARBOUR);
+  await live.press('Enter');
+  const place = () =>
+    live.run(({ currentSubject }) => [
+      currentSubject(),
+      document.activeElement?.closest('.msg')?.querySelector('.msg-subj')?.textContent,
+    ]);
+  await live.until(({ currentSubject }, subject) => currentSubject() === subject, HARBOUR);
+
+  await live.press('e');
+  await live.until(({ currentSubject }, subject) => currentSubject() === subject, BROCHURE);
+  assert.deepEqual(await place(), [BROCHURE, BROCHURE]);
+  assert.equal(await live.run(({ $ }) => $('undo-text').textContent), `Done: ${HARBOUR}`);
+  await press(live, '#undo-btn');
+  await live.until(({ items }, subject) => items[0]?.subject === subject, HARBOUR);
+  assert.deepEqual(await place(), [BROCHURE, BROCHURE]);
+
+  await live.press('Delete');
+  assert.equal(await status(live), 'Press Delete again to move it to Trash.');
+  await live.press('Delete');
+  await live.until(({ currentSubject }, subject) => currentSubject() === subject, QUOTE);
+  assert.equal(await status(live), 'Moved to Trash.');
+  assert.ok(onServer(live, 'Trash').includes(BROCHURE));
+});
+
+test('what waits for a second press is done to that very thing or not at all', async () => {
+  await using live = await withList();
+  live.imap.deliver('Junk', 'From: a@b.example\r\nSubject: Win\r\nList-Unsubscribe: <https://b.example>\r\n\r\nWin.');
+  await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+  await live.run(({ refreshFolders }) => refreshFolders());
+  const words = (id: string) => live.run(({ $ }, button) => $(button).textContent, id);
+
+  await press(live, '[data-folder="Trash"]');
+  await press(live, '#bin-empty');
+  assert.equal(await words('bin-empty'), 'Delete everything in Trash for good — press again');
+  await press(live, '[data-folder="Junk"]');
+  assert.equal(await words('bin-empty'), 'Empty Junk');
+  await press(live, '#bin-empty');
+  assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], ['Win']]);
+  await press(live, '#bin-empty');
+  await live.until(({ $ }) => $('sync-line').textContent === 'Junk emptied — 1 deleted for good.');
+  assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], []]);
+
+  await press(live, '[data-folder="Junk"]');
+  await live.until(({ items }) => items.length > 3);
+  const bulkDelete = () => live.run(() => document.querySelector('[data-bulk="delete"]')?.textContent);
+  await press(live, '.msg:nth-of-type(1) .msg-pick');
+  await press(live, '[data-bulk="delete"]');
+  assert.equal(await bulkDelete(), 'Delete 1 — press again');
+  await press(live, '.msg:nth-of-type(2) .msg-pick');
+  assert.equal(await bulkDelete(), 'Delete');
+  await press(live, '[data-bulk="delete"]');
+  assert.equal(await bulkDelete(), 'Delete 2 — press again');
+  assert.deepEqual(onServer(live, 'Trash'), ['Last chance: lamps']);
+});
+
+test('in All mailboxes every row acts in its own mailbox', async () => {
+  await using live = await withList();
+  const second = await live.addMailbox('ann@second.example');
+  await live.reload();
+  await press(live, '#all-mailboxes');
+  await live.until(({ items }) => items.some((row) => row.accountId === 2));
+  const doneIn = () =>
+    live.program.run(({ frame }) =>
+      frame.store?.sql('SELECT DISTINCT account_id AS mailbox, subject FROM messages WHERE done_at IS NOT NULL').all(),
+    );
+  await live.run(({ items }, mailbox) => {
+    const index = items.findIndex((row) => row.accountId === mailbox && row.subject.startsWith('Harbour'));
+    document
+      .querySelectorAll<HTMLElement>('#list .msg')
+      [index]?.querySelector<HTMLElement>('[data-act="done"]')
+      ?.click();
+  }, second);
+  await live.until(({ $ }) => !$('undo').hidden);
+  assert.deepEqual(await doneIn(), [{ mailbox: second, subject: HARBOUR }]);
+});
+
+test('mail dragged to a folder goes there on the server and is still here', async () => {
+  await using live = await withList();
+  await live.run(() => {
+    const dataTransfer = new DataTransfer();
+    const drag = (target: Element | null | undefined, type: string) =>
+      target?.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+    const row = document.querySelector('#list .msg');
+    const folder = document.querySelector('[data-folder="Clients"]');
+    drag(row, 'dragstart');
+    drag(folder, 'dragover');
+    drag(folder, 'drop');
+    drag(row, 'dragend');
+  });
+  await live.until(({ $ }) => $('sync-line').textContent === '1 moved to Clients.');
+  assert.ok(onServer(live, 'Clients').includes(HARBOUR));
+  await live.until(({ items }, subject) => items.some((row) => row.subject === subject), HARBOUR);
+});
