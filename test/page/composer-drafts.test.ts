@@ -123,6 +123,13 @@ test('words that could not be written on closing are told, and kept until they c
   await live.program.run(({ frame }) => void frame.drafts?.begin({ accountId: 1, page: -1 }));
   await type(live, ' one');
   await untilDrafts(live, ['Dear Bo', 'Another one']);
+  await live.program.run(({ frame }) => {
+    frame.drafts?.begin({ accountId: 1, page: -1 });
+    frame.store?.db.exec("DELETE FROM drafts WHERE body_text LIKE 'Another%'");
+  });
+  await type(live, '!');
+  await press(live, 'composer-close');
+  await untilDrafts(live, ['Dear Bo', 'Another one!']);
 });
 
 test('From decides the mailbox, the draft and an untouched sign-off', async () => {

@@ -51,9 +51,15 @@ export class Autosave {
   }
 
   async #take(): Promise<DraftBinding> {
-    const binding = await call(vtr.beginDraft(this.account, { ...this.#about, draftId: this.row }));
-    this.#token = binding.token;
-    return binding;
+    try {
+      const binding = await call(vtr.beginDraft(this.account, { ...this.#about, draftId: this.row }));
+      this.#token = binding.token;
+      return binding;
+    } catch (failure) {
+      // Should that draft be gone, the next attempt makes one of its own.
+      this.row = null;
+      throw failure;
+    }
   }
 
   get isBegun(): boolean {
