@@ -30,6 +30,7 @@ type Modules = [
   typeof import('../../renderer/app/list/refresh.ts'),
   typeof import('../../renderer/app/refused-sign-in.ts'),
   typeof import('../../renderer/app/list/arrangement.ts'),
+  typeof import('../../renderer/app/list/search-words.ts'),
   typeof import('../../renderer/app/rail/get-mail.ts'),
   typeof import('../../renderer/app/rail/mailbox-alert.ts'),
   typeof import('../../renderer/app/rail/mailboxes.ts'),

@@ -13,7 +13,9 @@ const MOST_HITS = 200;
 export function search({ store }: Mailbox, accountId: number, query: string): SearchResult {
   const rows = store.search({ accountId, query, limit: MOST_HITS + 1 });
   return {
-    hits: rows.slice(0, MOST_HITS).map(rowToSummary),
+    hits: rows
+      .slice(0, MOST_HITS)
+      .map((row) => ({ ...rowToSummary(row), starred: row.starred === 1, preview: row.preview })),
     capped: rows.length > MOST_HITS,
     limit: MOST_HITS,
     unchecked: parseQuery(query).filters.attachment ? store.attachmentsUnknownCount(accountId) : 0,

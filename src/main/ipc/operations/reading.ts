@@ -77,8 +77,14 @@ export interface MessageSummary extends MessageRef {
   cc: string[];
 }
 
+/** Shown as a row of the list, with its star and its first words. */
+export interface SearchHit extends MessageSummary {
+  starred: boolean;
+  preview: string;
+}
+
 export interface SearchResult {
-  hits: MessageSummary[];
+  hits: SearchHit[];
   capped: boolean;
   limit: number;
   /** For a query about attachments: stored messages not yet judged, which it cannot find. Otherwise 0. */
