@@ -15,10 +15,12 @@ async function arrive(live: LivePage, from: string, subject: string, body: strin
   await live.run(({ syncNow }) => syncNow());
 }
 
-const open = (live: LivePage, subject: string): Promise<void> =>
-  live.run(async ({ items, openThread }, wanted) => {
+async function open(live: LivePage, subject: string): Promise<void> {
+  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
+  await live.run(async ({ items, openThread }, wanted) => {
     await openThread(items.findIndex((row) => row.subject === wanted));
   }, subject);
+}
 
 const press = (live: LivePage, action: string): Promise<void> =>
   live.run((_page, name) => document.querySelector<HTMLElement>(`#reader [data-action="${name}"]`)?.click(), action);
