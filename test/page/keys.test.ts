@@ -15,11 +15,10 @@ const withRows = async (): Promise<LivePage> => {
 
 test('the mail is read and tidied by keys alone, and no key reaches it while somebody types', async () => {
   await using live = await withRows();
-  const [first, second, third] = await subjects(live);
+  const all = await subjects(live);
+  const [first, second, third] = all;
   const reading = (subject: string | undefined) =>
     live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
-  const focused = () =>
-    live.run(({ items }) => items[Number((document.activeElement as HTMLElement).dataset.index)]?.subject);
 
   for (const pane of ['#folder-list', '#list']) {
     await pushed(live, 'vtr:menu-command', 'key:nextPane');
@@ -27,7 +26,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   }
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('Down');
-  assert.equal(await focused(), second);
+  await live.until(() => document.activeElement?.matches('[data-index="1"]'));
   assert.equal(await live.run(({ openIndex }) => openIndex), -1, 'moving opens nothing');
   await live.press('Enter');
   await reading(second);
@@ -37,7 +36,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await pushed(live, 'vtr:menu-command', 'key:find');
   await live.until(({ $ }) => document.activeElement === $('q'));
   await live.press('e');
-  assert.deepEqual(await live.run(({ $ }) => $('q', HTMLInputElement).value), 'e');
+  await live.until(({ $ }) => $('q', HTMLInputElement).value === 'e');
   await live.run(({ $, refreshList }) => {
     $('q', HTMLInputElement).value = '';
     return refreshList();
@@ -49,7 +48,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await pushed(live, 'vtr:menu-command', 'key:done');
   await live.press('Escape');
   await live.until(({ $ }) => $('settings').hidden);
-  assert.equal((await subjects(live))[0], first);
+  assert.deepEqual(await subjects(live), all);
 
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('e');
