@@ -3,6 +3,7 @@ import { noteAboveList } from '../notices.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { folder, isSoloWindow, localView, type Row, setItems, state, unified } from '../state.ts';
+import { paintBinLine } from '../triage/bin.ts';
 import { counted } from '../words.ts';
 import { arrange, arrangement, filteredAwayText, searchedFor } from './arrangement.ts';
 import { COURT_WORDS } from './courts.ts';
@@ -81,6 +82,8 @@ async function readDone(): Promise<() => void> {
 function paintRows(found: Row[], emptyText: string, searching = false): void {
   const rows = arrange(found);
   setItems(rows);
+  // What is typed into the search box decides whether a bin is on screen.
+  paintBinLine();
   renderRows(rows, found.length > rows.length ? filteredAwayText() : emptyText, searching);
 }
 

@@ -41,7 +41,7 @@ function searchNow(): void {
 }
 
 function paintSearchButtons(): void {
-  const wanted = queryBox.value.trim() !== '' || document.activeElement?.closest('.list-head') !== null;
+  const wanted = queryBox.value.trim() !== '' || Boolean(document.activeElement?.closest('.list-head'));
   if (wanted && !searchButtons.hasChildNodes()) buildSearchButtons();
   searchButtons.hidden = !wanted;
   const attachment = searchButtons.querySelector('[data-action="q-attach"]');

@@ -22,6 +22,7 @@ import {
   setView,
   unified,
 } from '../state.ts';
+import { closeMove } from '../triage/moving.ts';
 import { forgetWhereYouWere } from '../undo.ts';
 import { forgetFolders, refreshFolders } from './folders.ts';
 import { freeGetMail } from './get-mail.ts';
@@ -46,7 +47,9 @@ export function paintAccounts(): void {
     if (!hasPassword) entry.append(warningMark());
     return entry;
   });
+  const focused = [...$('rail-accounts').children].indexOf(document.activeElement ?? all);
   $('rail-accounts').replaceChildren(make('h2', 'rail-head', 'Mailboxes'), all, ...entries);
+  if (focused !== -1) [all, ...entries][focused - 1]?.focus({ preventScroll: true });
 }
 
 function mailboxEntry(iconName: string, label: string, on: boolean, press: () => Promise<void>): HTMLButtonElement {
@@ -84,6 +87,7 @@ function leaveMailbox(): void {
   clearPicked();
   clearReader();
   emptySearch();
+  closeMove();
 }
 
 /** Takes another mailbox in hand. */

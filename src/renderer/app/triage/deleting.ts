@@ -10,14 +10,16 @@ import { fileAway, sayMoved } from './triage.ts';
 /** One arm for the whole page, whichever button or key set it. */
 const deleteArmed = new SecondPress(() => paintDeleteArm());
 
+/** Armed for one conversation, and for where it would go: that changes with the folder and the search. */
+const armFor = (key: string | null): string => `${inBin()} ${key}`;
+
 export const disarmDelete = (): void => deleteArmed.disarm();
 
 /** Marks the row whose Delete waits for its second press. */
 export function paintDeleteArm(): void {
   for (const element of mailRows()) {
     const button = element.querySelector<HTMLElement>('[data-act="delete"]');
-    const armed =
-      deleteArmed.armedFor !== null && rowKeyOf(items[Number(element.dataset.index)]) === deleteArmed.armedFor;
+    const armed = deleteArmed.armedFor === armFor(rowKeyOf(items[Number(element.dataset.index)]));
     button?.classList.toggle('armed', armed);
     if (button) button.title = armed ? `Press again to ${inBin() ? 'delete for good' : 'move to Trash'}` : 'Delete';
   }
@@ -25,7 +27,7 @@ export function paintDeleteArm(): void {
 
 /** The first press arms, the second deletes. */
 export function armDelete(row: Row, button?: HTMLElement): void {
-  if (deleteArmed.press(`${conversationKey(row)}`)) return void deleteConversation(row);
+  if (deleteArmed.press(armFor(conversationKey(row)))) return void deleteConversation(row);
   const press = button ? 'Press' : 'Press Delete';
   said(`${press} again to ${inBin() ? 'delete it for good' : 'move it to Trash'}.`);
 }
