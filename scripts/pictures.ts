@@ -160,9 +160,17 @@ const WITH_MAIL: readonly View[] = [
   ['without-reader', press('#reader-toggle')],
 ];
 
+/** The server takes the password no more. */
+async function refuse(live: LivePage): Promise<void> {
+  live.imap.accept = () => 'Invalid credentials';
+  await live.run(({ syncNow }) => syncNow());
+}
+
 const TWO_MAILBOXES: readonly View[] = [
   ['all-mailboxes', async () => {}],
   ['one-of-two', press('[data-account="2"]')],
+  ['refused', refuse],
+  ['password', press('#mailbox-alert-fix')],
 ];
 
 async function photograph(live: LivePage, views: readonly View[]): Promise<void> {

@@ -19,7 +19,7 @@ export function wentWrong(what: string, why: unknown = null, again: (() => unkno
   tryTheFailedThingAgain = again;
   $('sync-alert-retry').hidden = again === null;
   $('sync-alert').hidden = false;
-  // In a low window it would stay below the notices before it.
+  // In a low window the notices scroll.
   $('sync-alert').scrollIntoView({ block: 'nearest' });
 }
 

@@ -22,7 +22,7 @@ const whatWouldBeDeleted = (): string => JSON.stringify([inBin(), ...picked]);
 export function paintBulk(): void {
   const isNew = $('bulk').hidden === true && picked.size > 0;
   $('bulk').hidden = picked.size === 0;
-  // In a low window it would stay below the notices before it.
+  // In a low window the notices scroll.
   if (isNew) $('bulk').scrollIntoView({ block: 'nearest' });
   $('bulk-n').textContent = counted(picked.size, 'conversation');
   const button = $('bulk').querySelector('[data-bulk="delete"]');
