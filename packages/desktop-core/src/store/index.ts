@@ -7,6 +7,7 @@ import type { AttendeeRow, CalendarRow, EventRow, Occurrence, PutEvent } from '.
 import * as calendar from './calendar.ts';
 import type { ContactRow, PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
+import { settle } from './conversations.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow } from './lists.ts';
@@ -89,6 +90,8 @@ export class Store {
   /** Makes deleted text unreadable in the file. Never throws; never called inside a transaction. */
   scrub(): void {
     try {
+      // What is still to be worked out names conversations that may be gone.
+      settle(this);
       this.db.exec("INSERT INTO message_search (message_search) VALUES ('optimize')");
       this.db.pragma('wal_checkpoint(TRUNCATE)');
     } catch (failure) {

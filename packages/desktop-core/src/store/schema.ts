@@ -184,6 +184,7 @@ const MAIL_TABLES = `
   );
   CREATE INDEX kept_marks_blob ON kept_marks (account_id, blob_hash);
   CREATE INDEX kept_marks_message ON kept_marks (account_id, message_id);
+  CREATE INDEX kept_marks_noted ON kept_marks (noted_at);
 
   CREATE TABLE secrets (
     scope TEXT NOT NULL,

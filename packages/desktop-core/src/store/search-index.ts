@@ -16,12 +16,10 @@ const MAILBOX_RANGES = 2048;
 /** Reading a text into the index takes about 50 ms a million characters, and nothing else happens meanwhile. */
 const LONGEST_BODY = 500_000;
 
-/** The entries of a mailbox dated from one instant to another, each to the second, as a range without its end. */
-export function entriesBetween(accountId: number, after: Ms | undefined, before: Ms | undefined): [bigint, bigint] {
-  const start = firstEntry(accountId, after ?? 0);
-  const end = before === undefined ? firstEntry(accountId, LAST_SECOND * 1000) : firstEntry(accountId, before);
-  // The index passes over a limit that is bound as anything but an integer.
-  return [BigInt(start), BigInt(end + PER_SECOND)];
+/** The mailbox's entries, as a range without its end. The index passes over limits that are not bound as integers. */
+export function entriesOf(accountId: number): [bigint, bigint] {
+  const start = firstEntry(accountId, 0);
+  return [BigInt(start), BigInt(start + PER_MAILBOX)];
 }
 
 function firstEntry(accountId: number, date: Ms): number {

@@ -2,7 +2,7 @@ import { type ParsedQuery, parseQuery } from '../query.ts';
 import type { Store } from './index.ts';
 import { folders } from './lists.ts';
 import type { MessageRow } from './messages.ts';
-import { entriesBetween, searchable } from './search-index.ts';
+import { entriesOf, searchable } from './search-index.ts';
 
 type Filters = ParsedQuery['filters'];
 
@@ -18,7 +18,7 @@ export function search(store: Store, a: { accountId: number; query: string; limi
   const match = matchOf(words, filters.body);
   const { conditions, values } = conditionsOf(store, a.accountId, filters);
   if (match === '' && conditions.length === 0) return [];
-  const [from, until] = entriesBetween(a.accountId, filters.after, filters.before);
+  const [from, until] = entriesOf(a.accountId);
   const asked = {
     ...values,
     accountId: a.accountId,
@@ -29,11 +29,15 @@ export function search(store: Store, a: { accountId: number; query: string; limi
     few: FEW_HITS,
   };
   const where = ['m.account_id = @accountId', ...conditions].join(' AND ');
-  // The texts of these queries depend on which filters are set, never on what was typed.
-  if (match === '') return store.sql(byHeaders(where)).all(asked) as MessageRow[];
   const many =
-    conditions.length > 0 && store.sql(`SELECT COUNT(*) FROM (${HITS} LIMIT @few)`).pluck().get(asked) === FEW_HITS;
-  return store.sql(many ? byHeaders(`${where} AND ${IS_HIT}`) : byWords(where)).all(asked) as MessageRow[];
+    match !== '' &&
+    conditions.length > 0 &&
+    store.sql(`SELECT COUNT(*) FROM (${HITS} LIMIT @few)`).pluck().get(asked) === FEW_HITS;
+  // The texts of these queries depend on which filters are set, never on what was typed.
+  const query = match === '' ? byHeaders(where) : many ? byHeaders(`${where} AND ${IS_HIT}`) : byWords(where);
+  const found = store.sql(query).all(asked) as MessageRow[];
+  // The index knows dates to the second.
+  return found.sort((one, other) => (other.date_utc ?? 0) - (one.date_utc ?? 0));
 }
 
 const IS_HIT = `
