@@ -52,6 +52,21 @@ function codeOf(failure: unknown): string | null {
   return typeof code === 'string' ? code : codeOf(failure.cause);
 }
 
+export interface SignInAsk {
+  clientId: string;
+  /** Fills in the account on the provider's page. */
+  loginHint?: string;
+  /** Opens an address in the person's browser. */
+  openPage: (address: string) => unknown;
+  fetchImpl?: typeof fetch;
+  timeoutMs?: number;
+  now?: () => number;
+}
+
+export interface RenewalAsk extends Pick<SignInAsk, 'clientId' | 'fetchImpl' | 'now'> {
+  refreshToken: string;
+}
+
 /** What differs between the providers once a page or an endpoint has answered. */
 export interface Provider {
   name: 'Google' | 'Microsoft';
@@ -224,9 +239,19 @@ h1{font-size:1.25rem;font-weight:700;color:${colour}}</style></head>
 `;
 }
 
+/** What the address of a provider's page carries of one sign-in. */
+export interface SignInPage {
+  clientId: string;
+  loginHint: string;
+  redirectUri: string;
+  challenge: string;
+  state: string;
+  nonce: string;
+}
+
 interface PageAsk extends Omit<DoorOptions, 'state'> {
   openPage: (address: string) => unknown;
-  addressOf: (page: { redirectUri: string; challenge: string; state: string; nonce: string }) => string;
+  addressOf: (page: Omit<SignInPage, 'clientId' | 'loginHint'>) => string;
 }
 
 export interface PageAnswer {

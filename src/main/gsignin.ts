@@ -7,9 +7,12 @@ import {
   type Provider,
   pageFailed,
   postForm,
+  type RenewalAsk,
   type Said,
+  type SignInAsk,
   SignInError,
   type SignInGrant,
+  type SignInPage,
   textIn,
   WAIT_MS,
   WaitingSignIn,
@@ -84,13 +87,7 @@ export interface GoogleClient {
   clientSecret: string;
 }
 
-export interface GoogleSignInAsk extends GoogleClient {
-  loginHint?: string;
-  /** Opens an address in the person's browser. */
-  openPage: (address: string) => unknown;
-  fetchImpl?: typeof fetch;
-  timeoutMs?: number;
-  now?: () => number;
+interface GoogleSignInAsk extends GoogleClient, SignInAsk {
   authUrl?: string;
   tokenUrl?: string;
 }
@@ -129,17 +126,7 @@ export async function signIn(ask: GoogleSignInAsk): Promise<SignInGrant> {
 /** False when no sign-in was waiting. */
 export const cancel = (): boolean => waiting.cancel();
 
-interface GooglePage {
-  authUrl: string;
-  clientId: string;
-  redirectUri: string;
-  challenge: string;
-  state: string;
-  nonce: string;
-  loginHint: string;
-}
-
-function authorizeUrl(page: GooglePage): string {
+function authorizeUrl(page: SignInPage & { authUrl: string }): string {
   const query = new URLSearchParams({
     client_id: page.clientId,
     redirect_uri: page.redirectUri,
@@ -173,10 +160,7 @@ function pickedAddress(idToken: string, meant: Parameters<typeof claimsFor>[0]):
   return verified === true || verified === 'true' ? addressIn(textIn(claims, 'email')) : '';
 }
 
-export interface GoogleRenewalAsk extends GoogleClient {
-  refreshToken: string;
-  fetchImpl?: typeof fetch;
-  now?: () => number;
+interface GoogleRenewalAsk extends GoogleClient, RenewalAsk {
   tokenUrl?: string;
 }
 

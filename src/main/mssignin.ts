@@ -6,9 +6,12 @@ import {
   keyFrom,
   type Provider,
   pageFailed,
+  type RenewalAsk,
   type Said,
+  type SignInAsk,
   SignInError,
   type SignInGrant,
+  type SignInPage,
   textIn,
   WAIT_MS,
   WaitingSignIn,
@@ -97,17 +100,10 @@ const MICROSOFT: Provider = {
 
 const waiting = new WaitingSignIn(SAY.CANCELLED);
 
-export interface MicrosoftSignInAsk {
-  clientId: string;
+interface MicrosoftSignInAsk extends SignInAsk {
   authority?: string;
-  loginHint?: string;
-  /** Opens an address in the person's browser. */
-  openPage: (address: string) => unknown;
   /** A company's account instead of a personal one. */
   work?: boolean;
-  fetchImpl?: typeof fetch;
-  timeoutMs?: number;
-  now?: () => number;
 }
 
 export async function signIn(ask: MicrosoftSignInAsk): Promise<SignInGrant> {
@@ -145,17 +141,7 @@ export async function signIn(ask: MicrosoftSignInAsk): Promise<SignInGrant> {
 /** False when no sign-in was waiting. */
 export const cancel = (): boolean => waiting.cancel();
 
-interface MicrosoftPage {
-  authority: string;
-  clientId: string;
-  redirectUri: string;
-  challenge: string;
-  state: string;
-  nonce: string;
-  loginHint: string;
-}
-
-function authorizeUrl(page: MicrosoftPage): string {
+function authorizeUrl(page: SignInPage & { authority: string }): string {
   const query = new URLSearchParams({
     client_id: page.clientId,
     response_type: 'code',
@@ -209,15 +195,7 @@ function pickedAccount(idToken: string, meant: Parameters<typeof claimsFor>[0], 
   };
 }
 
-export interface MicrosoftRenewalAsk {
-  clientId: string;
-  authority?: string;
-  refreshToken: string;
-  fetchImpl?: typeof fetch;
-  now?: () => number;
-}
-
-export async function renew(ask: MicrosoftRenewalAsk): Promise<KeyRenewal> {
+export async function renew(ask: RenewalAsk & { authority?: string }): Promise<KeyRenewal> {
   const { clientId, authority = AUTHORITY, refreshToken, fetchImpl = fetch, now = Date.now } = ask;
   if (clientId === '') throw new SignInError(SAY.NOT_READY);
   if (refreshToken === '') throw new SignInError(SAY.SIGN_IN_AGAIN);

@@ -1,4 +1,5 @@
 import { type Ms, type OutboxInvite, type OutboxRow, Refusal, type Store } from '@veltrane/desktop-core';
+import { messageOf } from '../sync/refusals.ts';
 import { SmtpError } from './refusals.ts';
 import type { SmtpClient } from './smtp.ts';
 
@@ -125,7 +126,7 @@ export class OutboxRunner {
     try {
       return (await this.#openImap?.(accountId)) ?? null;
     } catch (failure) {
-      this.#log(`could not check Sent after interruption: ${wordsOf(failure)}`);
+      this.#log(`could not check Sent after interruption: ${messageOf(failure)}`);
       return null;
     }
   }
@@ -141,7 +142,7 @@ export class OutboxRunner {
       }
       return sent.length > 0 ? false : null;
     } catch (failure) {
-      this.#log(`Sent check failed for ${id}: ${wordsOf(failure)}`);
+      this.#log(`Sent check failed for ${id}: ${messageOf(failure)}`);
       return null;
     }
   }
@@ -171,7 +172,7 @@ export class OutboxRunner {
         return false;
       }
       const retry = this.#markFailed(row, failure, now);
-      this.#log(`send failed (${retry ? 'will retry' : 'given up'}): ${wordsOf(failure)}`);
+      this.#log(`send failed (${retry ? 'will retry' : 'given up'}): ${messageOf(failure)}`);
       return false;
     }
     // At once: an interruption between the server's answer and this line leaves the message in doubt.
@@ -191,7 +192,7 @@ export class OutboxRunner {
   /** Answers whether the message will be tried again: a failure nobody knows is, for losing a message is worse. */
   #markFailed(row: OutboxRow, failure: unknown, now: Ms | null): boolean {
     const retry = !(failure instanceof SmtpError) || failure.retryable;
-    this.#store.markSendFailed({ id: row.id, error: wordsOf(failure), retry, now });
+    this.#store.markSendFailed({ id: row.id, error: messageOf(failure), retry, now });
     if (!retry) this.#gaveUp(row.id);
     return retry;
   }
@@ -201,7 +202,7 @@ export class OutboxRunner {
       const invite = this.#store.inviteFor(id);
       if (invite) this.#onGaveUp?.(invite);
     } catch (failure) {
-      this.#log(`could not put back what a failed send had claimed: ${wordsOf(failure)}`);
+      this.#log(`could not put back what a failed send had claimed: ${messageOf(failure)}`);
     }
   }
 
@@ -212,7 +213,7 @@ export class OutboxRunner {
       imap = await this.#openImap?.(row.account_id);
       await imap?.appendToSent(row.raw);
     } catch (failure) {
-      this.#log(`could not file in Sent: ${wordsOf(failure)}`);
+      this.#log(`could not file in Sent: ${messageOf(failure)}`);
     } finally {
       await leave(imap);
     }
@@ -230,5 +231,3 @@ function refusalNote(refused: string[]): string {
   const these = refused.length === 1 ? 'this address' : 'these addresses';
   return `Sent, but your mail server refused ${these}: ${refused.join(', ')}. They did not get it.`;
 }
-
-const wordsOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -1,6 +1,7 @@
 import type { Store } from '@veltrane/desktop-core';
-import type { ImapSession, ListedFolder } from './imap.ts';
+import type { FetchOptions, ImapSession, ListedFolder } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
+import { messageOf } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
 
 /** UIDs in a chunk: it bounds the memory of a fetch and what a crash can cost. */
@@ -164,12 +165,11 @@ export class SyncEngine {
   async fetchAndStore(folder: string, uids: Iterable<unknown>, uidvalidity: number): Promise<number> {
     let fetched = 0;
     for (const batch of batchesOf(distinctUids(uids))) {
-      const write = (messages: FetchedMessage[]) =>
-        this.#store.transaction(() => {
-          fetched += messages.length;
-          this.#write({ folder, uidvalidity }, messages, (uid) => batch.includes(uid));
-        });
-      write(await this.#client.fetchUids(folder, batch, { uidvalidity, takeEarly: write }));
+      fetched += await this.#bring(
+        { folder, uidvalidity },
+        (options) => this.#client.fetchUids(folder, batch, options),
+        (uid) => batch.includes(uid),
+      );
     }
     return fetched;
   }
@@ -205,25 +205,38 @@ export class SyncEngine {
     return { done, fetched };
   }
 
+  /** The range asked for is marked, not what came back: a UID without a message would be asked for for ever. */
+  #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
+    return this.#bring(
+      numbered,
+      (options) => this.#client.fetchRange(numbered.folder, lo, hi, options),
+      // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
+      (uid) => uid < lowestFetched,
+      () => this.#store.markComplete({ accountId: this.#accountId, ...numbered, lo, hi }),
+    );
+  }
+
   /**
-   * The range asked for is marked, not what came back: a UID without a message is a hole that would be asked for for
-   * ever. The network is never waited for inside a transaction.
+   * Writes what a request brings, and the `mark` that it is done together with the last of it. The network is never
+   * waited for inside a transaction. Answers how many messages came.
    */
-  async #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
-    const { folder, uidvalidity } = numbered;
-    // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
-    const isOld = (uid: number) => uid < lowestFetched;
-    let early = 0;
-    const takeEarly = (messages: FetchedMessage[]) => {
-      this.#store.transaction(() => this.#write(numbered, messages, isOld));
-      early += messages.length;
+  async #bring(
+    numbered: Numbered,
+    request: (options: FetchOptions) => Promise<FetchedMessage[]>,
+    isOld: (uid: number) => boolean,
+    mark?: () => void,
+  ): Promise<number> {
+    let count = 0;
+    const write = (messages: FetchedMessage[], then?: () => void) => {
+      this.#store.transaction(() => {
+        this.#write(numbered, messages, isOld);
+        then?.();
+      });
+      count += messages.length;
     };
-    const messages = await this.#client.fetchRange(folder, lo, hi, { uidvalidity, takeEarly });
-    this.#store.transaction(() => {
-      this.#write(numbered, messages, isOld);
-      this.#store.markComplete({ accountId: this.#accountId, folder, uidvalidity, lo, hi });
-    });
-    return early + messages.length;
+    const rest = await request({ uidvalidity: numbered.uidvalidity, takeEarly: (messages) => write(messages) });
+    write(rest, mark);
+    return count;
   }
 
   /** The one writer of messages. Its callers own the transaction and the marks. */
@@ -278,14 +291,13 @@ export class SyncEngine {
     const uids = waiting.slice(0, Math.max(0, this.#refillBudget));
     if (uids.length === 0) return { tried: 0, filled: 0, ...before };
     this.#refillBudget -= uids.length;
-    const write = (messages: FetchedMessage[]) => this.#write(numbered, messages, () => false);
-    const takeEarly = (messages: FetchedMessage[]) => this.#store.transaction(() => write(messages));
-    const messages = await this.#client.fetchUids(folder, uids, { uidvalidity, takeEarly });
-    this.#store.transaction(() => {
-      write(messages);
+    await this.#bring(
+      numbered,
+      (options) => this.#client.fetchUids(folder, uids, options),
+      () => false,
       // Only a request that came back says anything about a message, and then also about one that was left out.
-      this.#store.noteRefillTried({ accountId: this.#accountId, folder, uidvalidity, uids });
-    });
+      () => this.#store.noteRefillTried({ accountId: this.#accountId, folder, uidvalidity, uids }),
+    );
     // Counted from the store: a server can answer with a message and still send no body.
     const after = this.#withoutBody(numbered);
     return { tried: uids.length, filled: before.left - after.left, ...after };
@@ -346,5 +358,3 @@ function rankOf(folder: ListedFolder): number {
 }
 
 const runKey = ({ folder, uidvalidity, uid }: Numbered & { uid: number }): string => `${folder}:${uidvalidity}:${uid}`;
-
-const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -194,3 +194,5 @@ export function textOf(failure: unknown, name: string): string {
   const value = fieldOf(failure, name);
   return typeof value === 'string' ? value : '';
 }
+
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -47,8 +47,7 @@ export const mailboxHandlers: HandlersOf<MailboxOperations> = {
   setRules: (rules) => built('mailbox').setRules(rules),
   suggestions: (accountId) => ({ suggestions: built('mailbox').suggestions(accountId) }),
   away: (accountId) => built('mailbox').awaySettings(accountId),
-  setAway: (accountId, { forwarding = null, ...settings }) =>
-    built('mailbox').setAwaySettings(accountId, { ...settings, forwarding }),
+  setAway: (accountId, settings) => built('mailbox').setAwaySettings(accountId, settings),
   setMuted: (accountId, threadId, on) => built('mailbox').setMuted(accountId, threadId, on),
   isMuted: (accountId, threadId) => built('mailbox').isMuted(accountId, threadId),
   pref: (name) => ({ value: built('mailbox').pref(name) }),

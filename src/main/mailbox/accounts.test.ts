@@ -23,7 +23,7 @@ test('a mailbox is added only once its inbox has opened, and a refusal leaves no
       await using imap = await FakeImap.start(options);
       arrange(imap);
 
-      const details = { ...imap.address, email: 'new@example.org', password: PASSWORD, tls: 'starttls' };
+      const details = { ...imap.address, email: 'new@example.org', password: PASSWORD, tls: 'starttls' as const };
       await assert.rejects(mailbox.add(details), { code });
 
       assert.equal(mailbox.store.db.prepare('SELECT COUNT(*) FROM accounts').pluck().get(), 2);

@@ -1,56 +1,19 @@
 import { guessSmtp, SmtpClient } from '../../send/smtp.ts';
-import { ImapError } from '../../sync/imap.ts';
+import { refused } from '../../sync/refusals.ts';
+import type {
+  CredentialChanged,
+  MailboxAdded,
+  MailboxRecord,
+  NewMailbox,
+  SavedServers,
+} from '../ipc/operations/mailboxes.ts';
 import { type Account, configOf, type PlainConfig, requireAccount, saveConfig } from './config.ts';
 import { asPrinted, proveInbox, secureFor, TLS_PORT } from './connect.ts';
-import type { Identity } from './identities.ts';
 import type { Mailbox } from './index.ts';
 import { accessToken, credentialOf, holdsCredential, keepCredential } from './keys.ts';
 import { guessSettings } from './providers.ts';
 
-/** One mailbox as everything else sees it: never with a secret. */
-export interface MailboxRecord {
-  id: number;
-  email: string;
-  host: string | null;
-  port: number;
-  user: string | null;
-  /** What the person chose; a guess never stands here. */
-  smtpHost: string | null;
-  smtpPort: number | null;
-  guessedSmtpHost: string | null;
-  guessedSmtpPort: number | null;
-  /** Its credential is held and opens: it can be fetched now. */
-  hasPassword: boolean;
-  signIn: 'google' | 'microsoft' | null;
-  /** The credential goes when the program closes. */
-  passwordSessionOnly: boolean;
-  messages: number;
-  identities: Identity[];
-}
-
-export interface NewMailbox {
-  email: string;
-  password: string;
-  host?: string;
-  port?: number;
-  user?: string;
-  smtpHost?: string;
-  smtpPort?: number;
-  /** Empty: the port decides. */
-  tls?: string;
-}
-
-export interface CredentialChanged {
-  id: number;
-  email: string;
-  /** False: this computer cannot seal, and the credential is held for this run only. */
-  sealed: boolean;
-  why: string;
-}
-
-export interface MailboxAdded extends CredentialChanged {
-  host: string;
-}
+export type { CredentialChanged, MailboxAdded, MailboxRecord, NewMailbox, SavedServers };
 
 /** An absent field keeps what is saved; an empty one goes back to its default. */
 export interface ServerSettings {
@@ -60,16 +23,6 @@ export interface ServerSettings {
   smtpHost?: string | null;
   smtpPort?: number | null;
   tls?: string | null;
-}
-
-export interface SavedServers {
-  id: number;
-  email: string;
-  host: string;
-  port: number;
-  user: string | null;
-  smtpHost: string | null;
-  smtpPort: number | null;
 }
 
 export function list(mailbox: Mailbox): MailboxRecord[] {
@@ -100,8 +53,6 @@ function recordOf(mailbox: Mailbox, { id, email }: Account): MailboxRecord {
     identities: mailbox.identities(id),
   };
 }
-
-const refused = (code: string, message: string): ImapError => new ImapError({ code, message });
 
 /** Writes nothing until the server has signed the person in and opened the inbox. */
 export async function add(mailbox: Mailbox, details: NewMailbox): Promise<MailboxAdded> {

@@ -1,3 +1,4 @@
+import type { AwayChoice, AwaySettings } from '../ipc/operations/mailboxes.ts';
 import type { Mailbox } from './index.ts';
 import type { AccountPref } from './prefs.ts';
 
@@ -6,25 +7,11 @@ export interface AutoSettings {
   forward: { enabled: boolean; to: string; maxPerHour: number };
 }
 
+export type { AwayChoice, AwaySettings };
+
 export interface AwayWindow {
   open: boolean;
-  reason: 'not-yet' | 'over' | 'away';
-}
-
-export interface AwayChoice {
-  enabled: boolean;
-  message: string;
-  /** "YYYY-MM-DD", or empty for no edge on that side. */
-  from: string;
-  to: string;
-  /** Null leaves forwarding as it is. */
-  forwarding: { enabled: boolean; to: string } | null;
-}
-
-export interface AwaySettings extends AwayChoice {
-  answering: boolean;
-  why: AwayWindow['reason'];
-  forwarding: { enabled: boolean; to: string };
+  reason: AwaySettings['why'];
 }
 
 /** How long a sender who was answered is not answered again. */

@@ -1,5 +1,5 @@
 import type { Store } from '@veltrane/desktop-core';
-import { ImapError } from '../../sync/imap.ts';
+import { refused } from '../../sync/refusals.ts';
 import { readPlain, writePlain } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
 
@@ -35,7 +35,7 @@ export function accountOf(mailbox: { store: Store }, accountId: number): Account
 
 export function requireAccount(mailbox: { store: Store }, accountId: number): Account {
   const account = accountOf(mailbox, accountId);
-  if (!account) throw new ImapError({ code: 'NO_ACCOUNT', message: 'That mailbox is not set up.' });
+  if (!account) throw refused('NO_ACCOUNT', 'That mailbox is not set up.');
   return account;
 }
 

@@ -1,9 +1,10 @@
 import { type ConnectDetails, ImapClient, ImapError, type ImapSession } from '../../sync/imap.ts';
+import { looksLikeAppPassword, refused } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { configOf, type PlainConfig, requireAccount } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { accessToken, credentialOf, keysOf, type ProviderName } from './keys.ts';
-import { G_SERVERS, MS_SERVERS } from './providers.ts';
+import { serversFor } from './providers.ts';
 
 export const TLS_PORT = 993;
 
@@ -19,9 +20,8 @@ export function secureFor(port: number, tls: string | null | undefined): boolean
  * ordinary password never works there in a mail program, so none can be spoilt by this.
  */
 export function asPrinted(password: string, host: string): string {
-  if (!/google|gmail|yahoo/i.test(host)) return password;
-  const letters = password.replace(/\s/g, '');
-  return /^[a-z]{16}$/i.test(letters) ? letters : password;
+  const isPrinted = /google|gmail|yahoo/i.test(host) && looksLikeAppPassword(password);
+  return isPrinted ? password.replace(/\s/g, '') : password;
 }
 
 /** Every connection is a new one: none is shared between operations. */
@@ -52,8 +52,7 @@ export function openImap(mailbox: Mailbox, accountId: number): Promise<ImapSessi
   }
   const pass = credentialOf(mailbox, accountId, 'password');
   if (pass === null) {
-    const message = 'We do not have a saved password for this mailbox. Please add it again.';
-    throw new ImapError({ code: 'NO_PASSWORD', message });
+    throw refused('NO_PASSWORD', 'We do not have a saved password for this mailbox. Please add it again.');
   }
   const port = config.port || TLS_PORT;
   return mailbox.connect({ host: config.host ?? '', port, secure: secureFor(port, config.tls), user, pass });
@@ -91,7 +90,7 @@ export async function tellServer(
 
 /** Where a mailbox signed in with a provider is read: what is saved, else the provider's own server. */
 export function providerServer(provider: ProviderName, { host, port }: PlainConfig): { host: string; port: number } {
-  const own = provider === 'google' ? G_SERVERS : MS_SERVERS;
+  const own = serversFor(provider, false);
   return { host: host || own.host, port: port || own.port };
 }
 

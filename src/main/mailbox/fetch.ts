@@ -1,6 +1,7 @@
 import { Refusal } from '@veltrane/desktop-core';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import { ImapError, type ImapSession } from '../../sync/imap.ts';
+import type { SyncOutcome as ToldOutcome } from '../ipc/operations/mailboxes.ts';
 import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
 import { applyMutes } from './mutes.ts';
@@ -14,32 +15,10 @@ export interface FetchOptions {
   deep?: boolean;
 }
 
-interface AfterFetch {
-  /** Conversations that rules moved. */
-  filed: number;
-  /** 1 when moves that rules asked for are still to be made. */
-  stillOwed: 0 | 1;
-}
-
-export interface FetchSkipped extends AfterFetch {
-  skipped: true;
-  reason: string;
-  fetched?: undefined;
-}
-
-/** What describes a window describes the inbox's. */
-export interface Fetched extends AfterFetch, FolderSyncSummary {
-  skipped?: undefined;
-  ok: true;
-  /** Folders walked after the inbox, in a deep fetch. */
-  folders?: number;
-  refillLeft: number;
-  refillGivenUp: number;
-  rulesApplied: number;
-  rulesByRule: Record<string, number>;
-}
-
-export type SyncOutcome = Fetched | FetchSkipped;
+type Skipped = Extract<ToldOutcome, { skipped: true }>;
+/** With all that is known of the inbox, and in a deep fetch the number of folders walked after it. */
+type Fetched = Exclude<ToldOutcome, Skipped> & FolderSyncSummary & { folders?: number };
+export type SyncOutcome = Skipped | Fetched;
 
 /** Messages that a first fetch looks at, and that each "Get older mail" adds. */
 const FIRST_WINDOW = 200;
@@ -77,7 +56,8 @@ function windowOf(value: unknown): number | null {
   return window > 0 ? window : null;
 }
 
-type Outcome = Omit<Fetched, keyof AfterFetch> | Omit<FetchSkipped, keyof AfterFetch>;
+type AfterFetch = 'filed' | 'stillOwed';
+type Outcome = Omit<Skipped, AfterFetch> | Omit<Fetched, AfterFetch>;
 
 async function fetchOnce(
   mailbox: Mailbox,

@@ -1,4 +1,4 @@
-import { ImapError } from '../../sync/imap.ts';
+import { ImapError, refused } from '../../sync/refusals.ts';
 import type { KeyRenewal, SignInGrant } from '../browser-signin.ts';
 import { configOf, requireAccount, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
@@ -125,8 +125,7 @@ export function accessToken(mailbox: Mailbox, accountId: number, provider: Provi
     const refreshToken = credentialOf(mailbox, accountId, provider);
     if (refreshToken === null) {
       const { kind } = CREDENTIALS[provider];
-      const message = `Mail cannot read this mailbox's ${kind} on this computer. Sign in again.`;
-      throw new ImapError({ code: 'NO_PASSWORD', message });
+      throw refused('NO_PASSWORD', `Mail cannot read this mailbox's ${kind} on this computer. Sign in again.`);
     }
     const renewed = await renewal(mailbox, accountId, provider, refreshToken).catch((failure) => {
       throw asImapError(failure);

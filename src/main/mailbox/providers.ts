@@ -1,32 +1,10 @@
 import { resolveMx } from 'node:dns/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MICROSOFT_CLIENT_ID } from '../config.ts';
+import type { ProviderGuess } from '../ipc/operations/mailboxes.ts';
 import { adminConsentUrl } from '../mssignin.ts';
 
-export interface SignInStep {
-  text: string;
-  /** The provider's own page for this step, opened in the person's browser. */
-  link?: string;
-  button?: string;
-}
-
-/** Which server an address most likely needs, and what the add-a-mailbox screen says and offers. */
-export interface ProviderGuess {
-  host: string;
-  port: number;
-  label: string;
-  note: string;
-  /** No password can work and nothing can be added now. */
-  blocked: boolean;
-  /** Blocked only until this copy can sign in with Google. */
-  soon?: boolean;
-  microsoft?: true;
-  google?: true;
-  guessed: true;
-  steps?: SignInStep[] | null;
-  /** The shape of the provider's app passwords: sixteen letters, or four groups joined by hyphens. */
-  shape?: 'letters16' | 'apple' | null;
-}
+type SignInStep = NonNullable<ProviderGuess['steps']>[number];
 
 export interface ServerSet {
   host: string;
@@ -43,6 +21,11 @@ export const G_SERVERS: ServerSet = { ...GOOGLE_IMAP, smtpHost: 'smtp.gmail.com'
 /** Personal mailboxes and companies on Microsoft 365 read at one server and send through two. */
 export const MS_SERVERS: ServerSet = { ...MICROSOFT_IMAP, smtpHost: 'smtp-mail.outlook.com', smtpPort: 587 };
 export const MS_WORK_SERVERS: ServerSet = { ...MICROSOFT_IMAP, smtpHost: 'smtp.office365.com', smtpPort: 587 };
+
+export function serversFor(provider: 'google' | 'microsoft', work: boolean): ServerSet {
+  if (provider === 'google') return G_SERVERS;
+  return work ? MS_WORK_SERVERS : MS_SERVERS;
+}
 
 /** Every other address that signs in with Microsoft is a company's. */
 export const PERSONAL_MICROSOFT = /@(?:live\.com|msn\.com)$|@(?:hotmail|outlook)\./i;

@@ -2,17 +2,12 @@ import { parseDate, THREAD_KEY, tokenise } from '@veltrane/desktop-core';
 import { SyncEngine } from '../../sync/engine.ts';
 import { leafOf } from '../../sync/folder-names.ts';
 import { ImapError, type ImapSession, type SearchCriteria, type ServerSearchHits } from '../../sync/imap.ts';
+import { refused } from '../../sync/refusals.ts';
+import type { ServerSearchResult } from '../ipc/operations/mailboxes.ts';
 import { withOnlyConnection } from './fetch.ts';
 import type { Mailbox } from './index.ts';
 
-export interface ServerSearchResult {
-  fetched: number;
-  /** Matches on the server that were not held here, in the folders searched. */
-  matched: number;
-  /** More matches exist than were fetched, or folders were left unsearched. */
-  capped: boolean;
-  limit: number;
-}
+export type { ServerSearchResult };
 
 const MOST_FETCHED = 200;
 const FOLDER_REFUSALS = new Set(['SEARCH_REFUSED', 'SEARCH_FAILED', 'FOLDER_OPEN_FAILED']);
@@ -82,16 +77,16 @@ export async function searchServer(
   const { criteria, folder } = serverCriteria(query);
   const anywhere = Object.keys(criteria).length === 0;
   if (anywhere && folder === null) {
-    throw refusal('NO_QUERY', 'Add a word, a name or a date for your server to search.');
+    throw refused('NO_QUERY', 'Add a word, a name or a date for your server to search.');
   }
   if (mailbox.syncing.has(accountId)) {
-    throw refusal('BUSY', 'This mailbox is fetching mail. Try again in a moment.');
+    throw refused('BUSY', 'This mailbox is fetching mail. Try again in a moment.');
   }
   return withOnlyConnection(mailbox, accountId, async (client) => {
     const folders = foldersToSearch(mailbox, accountId, folder);
     const engine = new SyncEngine({ store: mailbox.store, client, accountId, log: mailbox.log });
     const result = { fetched: 0, matched: 0, capped: false, limit };
-    let refused = 0;
+    let refusals = 0;
     for (const name of folders) {
       if (result.fetched >= limit) {
         result.capped = true;
@@ -99,7 +94,7 @@ export async function searchServer(
       }
       const hits = await searchFolder(client, name, anywhere ? { all: true } : criteria);
       if (!hits) {
-        refused += 1;
+        refusals += 1;
         continue;
       }
       const missing = missingUids(mailbox, accountId, name, hits);
@@ -110,12 +105,10 @@ export async function searchServer(
         result.fetched += await bring(mailbox, accountId, engine, name, { ...hits, uids: wanted });
       }
     }
-    if (refused === folders.length) throw refusal('SEARCH_REFUSED', 'Your mail server would not search just now.');
+    if (refusals === folders.length) throw refused('SEARCH_REFUSED', 'Your mail server would not search just now.');
     return result;
   });
 }
-
-const refusal = (code: string, message: string) => new ImapError({ code, message });
 
 /** The inbox, then what is fetched anyway: a folder that nobody wanted here is not searched either. */
 function foldersToSearch(mailbox: Mailbox, accountId: number, asked: string | null): string[] {
@@ -124,7 +117,7 @@ function foldersToSearch(mailbox: Mailbox, accountId: number, asked: string | nu
   if (asked === null) return all;
   const wanted = asked.toLowerCase();
   const named = all.filter((name) => name.toLowerCase() === wanted || leafOf(name).toLowerCase() === wanted);
-  if (named.length === 0) throw refusal('NO_FOLDER', `There is no folder called ${asked} here.`);
+  if (named.length === 0) throw refused('NO_FOLDER', `There is no folder called ${asked} here.`);
   return named;
 }
 

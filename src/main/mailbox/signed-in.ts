@@ -1,12 +1,12 @@
-import { ImapError } from '../../sync/imap.ts';
+import { ImapError, refused } from '../../sync/refusals.ts';
 import type { SignInGrant } from '../browser-signin.ts';
-import type { CredentialChanged, MailboxAdded } from './accounts.ts';
-import { addAccount } from './accounts.ts';
+import { SAY } from '../mssignin.ts';
+import { addAccount, type CredentialChanged, type MailboxAdded } from './accounts.ts';
 import { configOf, requireAccount, saveConfig } from './config.ts';
 import { connectWithKey, proveInbox, providerServer } from './connect.ts';
 import type { Mailbox } from './index.ts';
 import { keepCredential, keysOf, NOT_READY, type ProviderName } from './keys.ts';
-import { G_SERVERS, MS_SERVERS, MS_WORK_SERVERS, PERSONAL_MICROSOFT, type ServerSet } from './providers.ts';
+import { PERSONAL_MICROSOFT, serversFor } from './providers.ts';
 
 // Adding and mending mailboxes that sign in on Google's or Microsoft's own page. Nothing is stored before the new key
 // has opened the inbox.
@@ -20,7 +20,7 @@ export function addMicrosoft(mailbox: Mailbox, { email }: { email: string }): Pr
 }
 
 async function addSignedIn(mailbox: Mailbox, provider: ProviderName, email: string): Promise<MailboxAdded> {
-  if (email === '') throw new ImapError({ code: 'MISSING', message: 'Please enter your email address.' });
+  if (email === '') throw refused('MISSING', 'Please enter your email address.');
   const work = provider === 'microsoft' && isCompany(email);
   const servers = serversFor(provider, work);
   const grant = await signInAt(mailbox, provider, { email, work });
@@ -34,10 +34,7 @@ export async function signInAgain(mailbox: Mailbox, accountId: number): Promise<
   const { email } = requireAccount(mailbox, accountId);
   const config = configOf(mailbox, accountId);
   const provider = config.auth;
-  if (!provider) {
-    const message = 'This mailbox signs in with a password, not with Microsoft.';
-    throw new ImapError({ code: 'NOT_MICROSOFT', message });
-  }
+  if (!provider) throw refused('NOT_MICROSOFT', 'This mailbox signs in with a password, not with Microsoft.');
   const work = provider === 'microsoft' && (Boolean(config.msTenant) || isCompany(email));
   const grant = await signInAt(mailbox, provider, { email, work });
   const server = providerServer(provider, config);
@@ -51,11 +48,6 @@ export async function signInAgain(mailbox: Mailbox, accountId: number): Promise<
 
 const isCompany = (email: string): boolean => !PERSONAL_MICROSOFT.test(email);
 
-function serversFor(provider: ProviderName, work: boolean): ServerSet {
-  if (provider === 'google') return G_SERVERS;
-  return work ? MS_WORK_SERVERS : MS_SERVERS;
-}
-
 async function signInAt(
   mailbox: Mailbox,
   provider: ProviderName,
@@ -67,10 +59,7 @@ async function signInAt(
   if (provider === 'google' && isOther(grant.address, email)) {
     throw wrongAccount('G_WRONG_ACCOUNT', 'Google', grant.address, email.toLowerCase());
   }
-  if (work && !grant.tenant) {
-    const message = "Microsoft's answer did not check out, so Mail did not keep it. Nothing was saved.";
-    throw new ImapError({ code: 'MS_BAD_ANSWER', message });
-  }
+  if (work && !grant.tenant) throw new ImapError(SAY.BAD_ANSWER);
   return grant;
 }
 
