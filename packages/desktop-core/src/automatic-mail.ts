@@ -15,6 +15,9 @@ export type AutoVerdict = { send: true } | { send: false; reason: string };
 const UNREAD_MAILBOX =
   /^(?:mailer-daemon|postmaster|majordomo|listserv|bounces?|owner-.+|.+-(?:owner|request|bounces?)|(?:.+[-_.+])?(?:no|do[-_.]?not)[-_.]?reply.*)@/;
 
+/** RFC 5321, section 4.5.3.1.3. */
+const LONGEST_ADDRESS = 256;
+
 export function shouldAutoReply(a: {
   message: AutoMessage;
   self: string[];
@@ -28,7 +31,7 @@ export function shouldAutoReply(a: {
   const recipients = [...addressList(message.to), ...addressList(message.cc)];
 
   if (!settings.enabled) return refuse('automatic replies are off');
-  if (!sender.includes('@')) return refuse('no sender to answer');
+  if (!sender.includes('@') || sender.length > LONGEST_ADDRESS) return refuse('no sender to answer');
   if (self.includes(sender)) return refuse('from this mailbox itself');
   if (UNREAD_MAILBOX.test(sender)) return refuse('nobody reads mail at that address');
   if (isAutomatic(message) || isBulk(message)) return refuse('sent automatically or to a list');

@@ -15,7 +15,7 @@ export interface MboxMessage {
  * no seconds.
  */
 const SEPARATOR =
-  /^From (.*?) *(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun),? +[A-Z][a-z]{2} +\d{1,2} +\d\d?:\d\d(?::\d\d)?(?: +[A-Z]{1,5}| +[+-]\d{4})? +\d{4}(?: +[A-Z]{1,5}| +[+-]\d{4})?[ \t]*\r?$/;
+  /^From (.*?)(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun),? +[A-Z][a-z]{2} +\d{1,2} +\d\d?:\d\d(?::\d\d)?(?: +[A-Z]{1,5}| +[+-]\d{4})? +\d{4}(?: +[A-Z]{1,5}| +[+-]\d{4})?[ \t]*\r?$/;
 
 /** One message as it stands in the file, its separator line before it and an empty line after it. */
 export function mboxEntry(m: MboxMessage): Buffer {
@@ -56,7 +56,7 @@ export function parseMbox(text: string): { raw: string; envelopeFrom: string }[]
     const start = match.index + match[0].length;
     const end = text.indexOf('\n', start);
     const line = text.slice(start, end < 0 ? text.length : end);
-    const envelopeFrom = SEPARATOR.exec(line)?.[1];
+    const envelopeFrom = SEPARATOR.exec(line)?.[1]?.trimEnd();
     if (envelopeFrom !== undefined) found.push({ start, body: end < 0 ? text.length : end + 1, envelopeFrom });
     else if (found.length === 0) return [];
   }

@@ -58,6 +58,7 @@ export function writeVcard(person: ContactRow): string {
     return now === null ? [] : [plain(key, escapeText(now))];
   };
   const heldFields = readFields(held);
+  const sameValue = Map.groupBy(heldFields, valueKey);
   const heldLabels = new Set(heldFields.map((field) => field.labelProperty));
   const properties = [
     plain('VERSION', '3.0'),
@@ -67,7 +68,7 @@ export function writeVcard(person: ContactRow): string {
     ...text('ORG', person.organisation, readOrganisation(held)),
     ...text('TITLE', person.title, readText(held, 'TITLE')),
     ...text('NOTE', person.note, readNote(held)),
-    ...person.fields.flatMap((field) => writeField(field, heldFields)),
+    ...person.fields.flatMap((field) => writeField(field, sameValue.get(valueKey(field)) ?? [])),
     ...held.filter((property) => !MODELLED.has(property.key) && !heldLabels.has(property)),
   ];
   return `BEGIN:VCARD\r\n${properties.map(writeProperty).join('')}END:VCARD\r\n`;
@@ -147,8 +148,11 @@ function typeLabel(property: Property): string | null {
   return (telling.length > 0 ? telling : types).join(', ') || null;
 }
 
-function writeField(field: ContactField, held: CardField[]): Property[] {
-  const sameValue = held.filter((other) => other.kind === field.kind && other.value === field.value);
+function valueKey({ kind, value }: ContactField): string {
+  return `${kind}:${value}`;
+}
+
+function writeField(field: ContactField, sameValue: CardField[]): Property[] {
   const same = sameValue.find((other) => other.label === field.label);
   if (same) return same.labelProperty ? [same.property, same.labelProperty] : [same.property];
   const parameters = field.label === null ? [] : [`TYPE=${writeLabel(field.label)}`];

@@ -158,7 +158,10 @@ export function readWall(wall: string): ZoneParts | null {
     minute: Number(minute),
     second: Number(second),
   };
-  return wallOf(partsOfClock(clockMs(parts))) === wallOf(parts) ? parts : null;
+  // A day or a month too many would roll over into the next.
+  const { month: realMonth, day: realDay } = partsOfClock(clockMs(parts));
+  const isDate = realMonth === parts.month && realDay === parts.day;
+  return isDate && parts.hour < 24 && parts.minute < 60 && parts.second < 60 ? parts : null;
 }
 
 export function partsOf(wall: Wall): ZoneParts {

@@ -1,4 +1,4 @@
-import { Transform, type TransformCallback } from 'node:stream';
+import { Readable, Transform, type TransformCallback } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import {
   type AttachmentStream,
@@ -117,8 +117,15 @@ function splitMessage(raw: Buffer, charsets: MailParserOptions): Promise<Message
       }));
       Promise.all(attachments).then((read) => resolve({ headers, headerLines, body, attachments: read }), reject);
     });
-    parser.end(raw);
+    Readable.from(piecesOf(raw)).pipe(parser);
   });
+}
+
+/** Read whole, 25 MB would hold up everything else for a tenth of a second. */
+const PIECE = 65_536;
+
+function* piecesOf(raw: Buffer): Generator<Buffer> {
+  for (let start = 0; start < raw.length; start += PIECE) yield raw.subarray(start, start + PIECE);
 }
 
 async function readAttachment(part: AttachmentStream): Promise<MessageParts['attachments'][number]> {

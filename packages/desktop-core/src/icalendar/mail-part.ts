@@ -20,7 +20,9 @@ export function calendarTextOf(message: string, level = 0): string | null {
     return null;
   }
   if (/^message\/rfc822/i.test(type)) return level < MOST_LEVELS ? calendarTextOf(body, level + 1) : null;
-  const named = /name\*?=[^;]*\.ics/i.test(`${type};${headerOf(headers, 'Content-Disposition')}`);
+  const named = [type, headerOf(headers, 'Content-Disposition')]
+    .flatMap((value) => value.split(';'))
+    .some((parameter) => /^\s*(?:file)?name\*?=.*\.ics/i.test(parameter));
   if (!named && !/^(?:text\/calendar|application\/ics)/i.test(type)) return null;
   const charset = /;\s*charset\s*=\s*"?([\w-]+)/i.exec(type)?.[1];
   return decoded(body, headerOf(headers, 'Content-Transfer-Encoding').toLowerCase(), charset);

@@ -14,6 +14,9 @@ export type PublishedZone =
 
 export type ZoneBook = (tzid: string) => PublishedZone;
 
+/** There are not so many zones in the world, and each name looked up takes time. */
+const MOST_ZONES = 600;
+
 export function zonesIn(calendars: Component[]): ZoneBook {
   const described = new Map<string, Component>();
   for (const calendar of calendars) {
@@ -21,9 +24,11 @@ export function zonesIn(calendars: Component[]): ZoneBook {
   }
   const known = new Map<string, PublishedZone>();
   return (tzid) => {
-    const found = known.get(tzid) ?? publishedZone(tzid, described.get(tzid));
-    known.set(tzid, found);
-    return found;
+    const found = known.get(tzid);
+    if (found || known.size >= MOST_ZONES) return found ?? { kind: 'unknown' };
+    const zone = publishedZone(tzid, described.get(tzid));
+    known.set(tzid, zone);
+    return zone;
   };
 }
 
@@ -70,6 +75,7 @@ function clockChanges(description: Component): ClockChange[] {
     const days = part.properties
       .filter((one) => one.name === 'RDATE')
       .flatMap((one) => one.value.split(','))
+      .slice(0, MOST_CHANGES)
       .map(readClock)
       .flatMap((clock) => (clock ? [dayOf(clock.parts)] : []));
     changes.push({ start: clockMs(start.parts), rule, days, from: from ?? to, to });
@@ -101,6 +107,7 @@ function offsetsOf(changes: ClockChange[]): (clock: Ms) => Ms {
 }
 
 function onsetsUntil(changes: ClockChange[], year: number, patience: Patience): { at: Ms; to: Ms }[] {
+  if (patience.days <= 0) return [];
   const lastDay = dayOf({ year, month: 12, day: 31, hour: 0, minute: 0, second: 0 });
   const onsets = changes.flatMap(({ start, rule, days, from, to }) => {
     const startDay = Math.floor(start / DAY_MS);
@@ -113,6 +120,7 @@ function onsetsUntil(changes: ClockChange[], year: number, patience: Patience): 
       .filter((day) => day <= lastDay)
       .map((day) => ({ at: day * DAY_MS + timeOfDay, to }));
   });
+  patience.days -= onsets.length;
   return onsets.sort((one, other) => one.at - other.at);
 }
 

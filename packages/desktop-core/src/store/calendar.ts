@@ -160,27 +160,29 @@ export function putEvent(store: Store, e: PutEvent): number {
 }
 
 export function writeEvent(store: Store, e: PutEvent): number {
-  const stored = storedFor(store, e);
-  const times = timesToWrite(e, stored);
-  const row: WrittenEvent = {
-    ...times,
-    ...eventSpan(times),
-    calendar_id: e.calendarId,
-    uid: e.uid,
-    sequence: e.sequence ?? 0,
-    received_sequence: e.receivedSequence === undefined ? (stored?.received_sequence ?? null) : e.receivedSequence,
-    summary: e.summary,
-    location: e.location ?? '',
-    description: e.description ?? '',
-    organiser: e.organiser ?? null,
-    status: e.status ?? 'CONFIRMED',
-    raw_ics: e.rawIcs ?? null,
-    // A null is an answer of its own here ("follow the setting"), so only an absent one keeps what a person chose.
-    reminder_minutes: e.reminderMinutes === undefined ? (stored?.reminder_minutes ?? null) : e.reminderMinutes,
-  };
-  const id = stored ? replaceRow(store, stored.id, row) : insertRow(store, row);
-  if (e.attendees) replaceAttendees(store, id, e.attendees);
-  return id;
+  return store.atomic(() => {
+    const stored = storedFor(store, e);
+    const times = timesToWrite(e, stored);
+    const row: WrittenEvent = {
+      ...times,
+      ...eventSpan(times),
+      calendar_id: e.calendarId,
+      uid: e.uid,
+      sequence: e.sequence ?? 0,
+      received_sequence: e.receivedSequence === undefined ? (stored?.received_sequence ?? null) : e.receivedSequence,
+      summary: e.summary,
+      location: e.location ?? '',
+      description: e.description ?? '',
+      organiser: e.organiser ?? null,
+      status: e.status ?? 'CONFIRMED',
+      raw_ics: e.rawIcs ?? null,
+      // A null is an answer of its own here ("follow the setting"), so only an absent one keeps what a person chose.
+      reminder_minutes: e.reminderMinutes === undefined ? (stored?.reminder_minutes ?? null) : e.reminderMinutes,
+    };
+    const id = stored ? replaceRow(store, stored.id, row) : insertRow(store, row);
+    if (e.attendees) replaceAttendees(store, id, e.attendees);
+    return id;
+  });
 }
 
 /** The row a write goes to. One with the same uid that stands where a moved event arrives gives way to it. */

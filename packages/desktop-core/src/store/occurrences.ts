@@ -99,7 +99,8 @@ function daysOf(
  * with one too far off to look for; both are null when every occurrence has been taken out.
  */
 export function eventSpan(row: EventTimes): { first_at: Ms | null; last_at: Ms | null } {
-  const series = readSeries(row, localZone());
+  // Asking for the computer's zone takes longer than all the rest, and files hold thousands of events.
+  const series = readSeries(row, row.all_day === 1 ? localZone() : 'UTC');
   if (!series) return { first_at: null, last_at: null };
   const patience = { days: DAYS_FOR_A_SPAN };
   const kept = (day: number) => !series.excluded.has(day);

@@ -58,8 +58,10 @@ export function putContactGroup(
 }
 
 export function removeContactGroup(store: Store, groupId: number): boolean {
-  store.sql('DELETE FROM contact_group_members WHERE group_id = ?').run(groupId);
-  return store.sql('DELETE FROM contact_groups WHERE id = ?').run(groupId).changes > 0;
+  return store.atomic(() => {
+    store.sql('DELETE FROM contact_group_members WHERE group_id = ?').run(groupId);
+    return store.sql('DELETE FROM contact_groups WHERE id = ?').run(groupId).changes > 0;
+  });
 }
 
 export function addToContactGroup(store: Store, groupId: number, contactId: number): boolean {

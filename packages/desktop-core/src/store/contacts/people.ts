@@ -76,6 +76,20 @@ export function putContact(store: Store, c: PutContact): number {
 }
 
 export function writeContact(store: Store, c: PutContact): number {
+  return store.atomic(() => {
+    const id = writePerson(store, c);
+    store.sql('DELETE FROM contact_fields WHERE contact_id = ?').run(id);
+    const add = store.sql(
+      'INSERT INTO contact_fields (contact_id, kind, label, value, position) VALUES (?, ?, ?, ?, ?)',
+    );
+    for (const [position, { kind, label, value }] of c.fields.entries()) {
+      add.run(id, kind, label || null, value, position);
+    }
+    return id;
+  });
+}
+
+function writePerson(store: Store, c: PutContact): number {
   // Every change gets an instant of its own, so that "newest change first" holds for changes made in one moment.
   const { id } = store
     .sql(
@@ -100,10 +114,6 @@ export function writeContact(store: Store, c: PutContact): number {
       c.raw || null,
       Date.now(),
     ) as { id: number };
-  store.sql('DELETE FROM contact_fields WHERE contact_id = ?').run(id);
-  const add = store.sql('INSERT INTO contact_fields (contact_id, kind, label, value, position) VALUES (?, ?, ?, ?, ?)');
-  for (const [position, { kind, label, value }] of c.fields.entries())
-    add.run(id, kind, label || null, value, position);
   return id;
 }
 
@@ -116,7 +126,9 @@ function displayName(c: PutContact): string {
 }
 
 export function removeContact(store: Store, id: number): boolean {
-  store.sql('DELETE FROM contact_fields WHERE contact_id = ?').run(id);
-  store.sql('DELETE FROM contact_group_members WHERE contact_id = ?').run(id);
-  return store.sql('DELETE FROM contacts WHERE id = ?').run(id).changes > 0;
+  return store.atomic(() => {
+    store.sql('DELETE FROM contact_fields WHERE contact_id = ?').run(id);
+    store.sql('DELETE FROM contact_group_members WHERE contact_id = ?').run(id);
+    return store.sql('DELETE FROM contacts WHERE id = ?').run(id).changes > 0;
+  });
 }

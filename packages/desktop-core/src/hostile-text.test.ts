@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseIcsFeed, parseInvite, parseMbox, Store, shouldAutoReply } from './index.ts';
+
+/** What a stranger can send or offer as a file. Read carelessly, each of these holds the program up for many seconds. */
+const HOSTILE: Record<string, () => unknown> = {
+  'an attachment that names itself 60,000 times': () =>
+    parseInvite(`Content-Type: x;${'name='.repeat(60_000)}\r\n\r\n`),
+  'a time zone with 100,000 changes, asked for in 2,000 years': () => {
+    const year = (index: number) => 1000 + (index % 8000);
+    const changes = Array.from({ length: 100_000 }, (_, index) => `${year(index)}0101T000000`);
+    const events = Array.from(
+      { length: 2000 },
+      (_, index) => `BEGIN:VEVENT\nUID:${index}\nDTSTART;TZID=Mine:${year(index)}0101T100000\nEND:VEVENT\n`,
+    );
+    const zone = `BEGIN:STANDARD\nDTSTART:19700101T000000\nTZOFFSETTO:+0110\nRDATE:${changes}\nEND:STANDARD\n`;
+    return parseIcsFeed(
+      `BEGIN:VCALENDAR\nBEGIN:VTIMEZONE\nTZID:Mine\n${zone}END:VTIMEZONE\n${events.join('')}END:VCALENDAR\n`,
+    );
+  },
+  'a contact with 40,000 telephone numbers, written out again': () => {
+    const numbers = Array.from({ length: 40_000 }, (_, index) => `TEL:${index}\n`);
+    const store = new Store(':memory:');
+    store.importVcards(1, `BEGIN:VCARD\nFN:Ann\n${numbers.join('')}END:VCARD\n`);
+    const cards = store.exportVcards(null);
+    store.close();
+    assert.match(cards, /TEL:39999/);
+  },
+  'a mail archive that begins with 100,000 blanks': () => parseMbox(`From ${' '.repeat(100_000)}x\n`),
+  'a sender whose address goes on for 300,000 characters': () =>
+    shouldAutoReply({
+      message: { from: `a@${'-noreply'.repeat(40_000)}`, to: 'me@example.org', cc: null, subject: null, headers: {} },
+      self: ['me@example.org'],
+      now: 0,
+      settings: { enabled: true, message: '', from: '', to: '', perSenderMs: 0, maxPerHour: 9 },
+      ledger: { lastRepliedTo: () => null, sentInLastHour: () => 0 },
+    }),
+};
+
+for (const [what, read] of Object.entries(HOSTILE)) {
+  test(`${what}, is read in no time`, () => {
+    const started = performance.now();
+    read();
+    assert.ok(performance.now() - started < 2000);
+  });
+}
