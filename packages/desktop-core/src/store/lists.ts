@@ -51,6 +51,9 @@ export interface ListAsk {
   skipFolders?: string[];
 }
 
+/** What lies in a folder that is left out is in no place. */
+const NOWHERE = '';
+
 /** Where a question looks: a place, and with folders left out perhaps also a folder the conversation must be in. */
 interface Scope {
   accountId: number;
@@ -108,11 +111,16 @@ function countCourts(store: Store, scope: Scope, which: typeof HIDDEN | typeof O
 
 function scopeOf(store: Store, a: ListAsk): Scope {
   const skipped = a.skipFolders ?? [];
-  const folder = a.folder ? inFolder(a.folder) : null;
+  const place = a.folder ? inFolder(a.folder) : null;
   if (skipped.length > 0) leaveOut(store, a.accountId, skipped);
   settle(store);
-  if (skipped.length > 0) return { accountId: a.accountId, place: EVERYWHERE_KEPT, within: folder };
-  return { accountId: a.accountId, place: folder ?? EVERYWHERE, within: null };
+  if (skipped.length > 0)
+    return {
+      accountId: a.accountId,
+      place: EVERYWHERE_KEPT,
+      within: a.folder && skipped.includes(a.folder) ? NOWHERE : place,
+    };
+  return { accountId: a.accountId, place: place ?? EVERYWHERE, within: null };
 }
 
 export function threads(
