@@ -4,6 +4,7 @@ import { configOf, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { credentialOf } from './keys.ts';
 import { accountPrefs, aliasSignatureKey } from './prefs.ts';
+import type { MessageRef } from './reader.ts';
 
 /**
  * Removes a mailbox and everything this computer holds of it; the mail on its server stays. The credential goes even
@@ -25,11 +26,10 @@ export function forget(mailbox: Mailbox, accountId: number): true {
 }
 
 function deleteRows({ store }: Mailbox, accountId: number): void {
-  const indexed = store.sql('SELECT folder, uidvalidity, uid FROM search_map WHERE account_id = ?').all(accountId) as {
-    folder: string;
-    uidvalidity: number;
-    uid: number;
-  }[];
+  // In the order of the index: in any other it takes several times as long, and every window waits.
+  const indexed = store
+    .sql('SELECT folder, uidvalidity, uid FROM search_map WHERE account_id = ? ORDER BY id')
+    .all(accountId) as MessageRef[];
   for (const message of indexed) store.unindexMessage({ ...message, accountId });
   for (const table of MAILBOX_TABLES) store.db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
