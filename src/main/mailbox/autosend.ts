@@ -24,6 +24,8 @@ export interface AutoPass {
 const MOST_MESSAGES = 200;
 const LONGEST_SUBJECT = 200;
 const HOUR_MS = 3_600_000;
+/** No honest message has more above its text, and reading megabytes of it would hold up every window. */
+const LONGEST_HEAD = 256 * 1024;
 /**
  * A message dated so long before it came is no new mail: an archive was imported, or a folder is fetched for the first
  * time or was numbered afresh.
@@ -167,9 +169,10 @@ export async function headersOf(
 ): Promise<Record<string, string>> {
   const hash = store.getMessage({ accountId, folder, uidvalidity, uid })?.blob_hash;
   const raw = hash ? store.getBlob(hash) : null;
-  if (!raw) return UNREADABLE;
+  const head = raw && headOf(raw);
+  if (!head || head.length > LONGEST_HEAD) return UNREADABLE;
   try {
-    const { headers } = await parseMessage(headOf(raw));
+    const { headers } = await parseMessage(head);
     return headers.size > 0 ? Object.fromEntries(headers) : UNREADABLE;
   } catch {
     return UNREADABLE;
