@@ -36,7 +36,13 @@ export function joinConversation(store: Store, accountId: number, ids: string[])
     if (threadId === undefined) unknown.push(id);
     else found.add(threadId);
   }
-  const threadId = mergeConversations(store, accountId, [...found]) ?? oldest;
+  let threadId = mergeConversations(store, accountId, [...found]) ?? oldest;
+  // The conversation was named after a message that turns out to answer an older one. Named after the oldest in any
+  // order of arrival, it has the same id in every mailbox it reaches.
+  if (unknown.includes(oldest) && near.indexOf(threadId) > 0) {
+    renameConversation(store, accountId, threadId, oldest);
+    threadId = oldest;
+  }
   const map = store.sql('INSERT INTO thread_map (account_id, message_id, thread_id) VALUES (?, ?, ?)');
   for (const id of unknown) map.run(accountId, id, threadId);
   return threadId;
