@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { before, test } from 'node:test';
+import { Store } from './index.ts';
+import type { PutMessage } from './messages.ts';
+
+const DAY = 86_400_000;
+const store = new Store(':memory:');
+const accountId = store.addAccount('me@example.org');
+const otherAccount = store.addAccount('other@example.org');
+
+/** Each is known by the last word of its subject. */
+const MAIL: (Partial<PutMessage> & { subject: string; body?: string })[] = [
+  {
+    subject: 'Budget meeting one',
+    fromAddr: 'Ann <ann@example.com>',
+    body: 'The invoice (AND "costs") is here',
+    hasAttachment: true,
+  },
+  { subject: 'Re: budget two', fromAddr: 'JOANNA@example.com', flags: '["\\\\Seen"]', folder: 'Work/Old Mail' },
+  {
+    subject: 'Übung three',
+    fromAddr: 'Иван <ivan@example.com>',
+    body: '明日の会議について',
+    cc: 'Bo <bo_b@example.com>',
+  },
+  { subject: 'café 100% four', fromAddr: 'bob@example.com', to: ['boxb@example.com'], flags: '["Seen","\\\\Flagged"]' },
+];
+
+before(() => {
+  for (const account of [accountId, otherAccount]) {
+    for (const [index, { body, ...fields }] of MAIL.entries()) {
+      const date = Date.now() - (MAIL.length - index) * 10 * DAY;
+      const key = { accountId: account, folder: 'INBOX', uidvalidity: 1, uid: index, dateUtc: date, ...fields };
+      store.putMessage(key);
+      store.indexMessage({ ...key, sender: fields.fromAddr ?? '', body: body ?? '' });
+    }
+  }
+});
+
+const CASES: [query: string, ...found: string[]][] = [
+  ['budget', 'two', 'one'],
+  ['BUDG', 'two', 'one'],
+  ['budg meeting'],
+  ['"budget meeting"', 'one'],
+  ['"meeting budget"'],
+  ['cafe', 'four'],
+  ['会議', 'three'],
+  ['会明'],
+  ['budget -', 'two', 'one'],
+  ['budget OR cafe'],
+  ['NEAR(budget) subject: *'],
+  ['"; DROP TABLE messages; --'],
+  ['costs) OR (subject'],
+  ['body:budget'],
+  ['body:invoice', 'one'],
+  ['from:ann', 'two', 'one'],
+  ['from:ИВАН', 'three'],
+  ["from:' OR 1=1"],
+  ['to:bo_b', 'three'],
+  ['subject:0%', 'four'],
+  ['subject:%g'],
+  ['has:attachment', 'one'],
+  ['is:unread', 'three', 'one'],
+  ['is:read', 'four', 'two'],
+  ['is:starred', 'four'],
+  ['in:"old mail"', 'two'],
+  ['in:work/OLD budget'],
+  ['after:25d', 'four', 'three'],
+  ['before:25d budget', 'two', 'one'],
+  [''],
+  ['???'],
+];
+
+for (const [query, ...found] of CASES) {
+  test(`a search for ${query || 'nothing'} finds ${found.join(', ') || 'nothing'}`, () => {
+    const rows = store.search({ accountId, query, limit: 10 });
+    assert.deepEqual(
+      rows.map((row) => row.subject?.split(' ').at(-1)),
+      found,
+    );
+    assert.ok(rows.every((row) => row.account_id === accountId));
+  });
+}
+
+test('words go with a message into a renamed folder, and a new text replaces the old one', () => {
+  const key = { accountId, folder: 'A', uidvalidity: 1, uid: 1 };
+  const find = (query: string) => store.search({ accountId, query, limit: 9 }).map((row) => row.folder);
+  store.putMessage(key);
+  store.indexMessage({ ...key, subject: 'first', sender: '', body: '' });
+  store.db.exec("UPDATE messages SET folder = 'B' WHERE folder = 'A'");
+  assert.deepEqual(find('first'), ['B']);
+  store.indexMessage({ ...key, folder: 'B', subject: 'second', sender: '', body: '' });
+  assert.deepEqual([find('first'), find('second')], [[], ['B']]);
+  store.db.exec("DELETE FROM messages WHERE folder = 'B'");
+  assert.deepEqual(find('second'), []);
+  store.unindexMessage({ ...key, folder: 'B' });
+});
+
+test('a filter holds for the hits of a very common word too', () => {
+  store.transaction(() => {
+    for (let uid = 0; uid < 2500; uid += 1) {
+      const key = { accountId, folder: 'Log', uidvalidity: 1, uid };
+      store.putMessage({ ...key, dateUtc: uid * 1000, fromAddr: uid % 1000 === 7 ? 'rare@x.org' : 'robot@x.org' });
+      store.indexMessage({ ...key, subject: 'daily', sender: '', body: '' });
+    }
+  });
+  const uids = (query: string) => store.search({ accountId, query, limit: 2 }).map((row) => row.uid);
+  assert.deepEqual(uids('daily'), [2499, 2498]);
+  assert.deepEqual(uids('dail from:rare'), [2007, 1007]);
+  assert.deepEqual(uids('other from:rare'), []);
+});
