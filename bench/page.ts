@@ -20,13 +20,24 @@ console.log(`${MESSAGES} messages stored in ${((performance.now() - started) / 1
 /** Does it in the page, waits until this holds there and is painted, and answers how long that took. */
 const press = (program: Program, deed: string, holds: string): Promise<number> =>
   program.page(`(async () => {
-    const before = document.querySelector('#list .msg');
-    const frame = () => new Promise(requestAnimationFrame);
     const started = performance.now();
+    const held = new Promise((done) => {
+      const watching = new MutationObserver(() => {
+        if (!(${holds})) return;
+        watching.disconnect();
+        done();
+      });
+      watching.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+    });
     ${deed};
-    while (!(${holds})) await frame();
-    await frame();
-    await new Promise((painted) => { const { port1, port2 } = new MessageChannel(); port1.onmessage = painted; port2.postMessage(0); });
+    await held;
+    await new Promise(requestAnimationFrame);
+    // Its message arrives when the frame has been drawn.
+    const { port1, port2 } = new MessageChannel();
+    await new Promise((drawn) => {
+      port1.onmessage = drawn;
+      port2.postMessage(null);
+    });
     return performance.now() - started;
   })()`);
 

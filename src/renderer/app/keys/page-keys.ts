@@ -75,7 +75,8 @@ function triageKey(event: KeyboardEvent): void {
   const row = act && targetThread();
   if (!row) return;
   event.preventDefault();
-  void act(row);
+  // A key held down would tidy one conversation after the other, and be its own second press of Delete.
+  if (!event.repeat) void act(row);
 }
 
 /** A one-message window has no menu to carry these. */

@@ -1,6 +1,6 @@
 import { $, avatar, icon, make } from '../elements.ts';
 import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
-import { localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
+import { items, localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
 import { paintDeleteArm } from '../triage/deleting.ts';
 import { counted, shortTime } from '../words.ts';
 import { COURT_WORDS } from './courts.ts';
@@ -28,7 +28,18 @@ export function renderRows(rows: Row[], emptyText: string, searching = false): v
     if (element && face) dressRow(element, row, index, face);
   }
   paintDeleteArm();
+  paintOnTheirWay();
   paintEmpty(rows.length > 0 ? null : emptyText, searching ? 'search' : COURT_WORDS[state].iconName);
+}
+
+/** Conversations that the server is moving, by `rowKeyOf`. */
+export const onTheirWay = new Set<string>();
+
+export function paintOnTheirWay(): void {
+  for (const element of mailRows()) {
+    const key = rowKeyOf(items[Number(element.dataset.index)]);
+    element.classList.toggle('leaving', key !== null && onTheirWay.has(key));
+  }
 }
 
 const messageKey = (row: Row | undefined): string =>
