@@ -28,17 +28,17 @@ export function renderRows(rows: Row[], emptyText: string, searching = false): v
     if (element && face) dressRow(element, row, index, face);
   }
   paintDeleteArm();
-  paintOnTheirWay();
+  paintBeingMoved();
   paintEmpty(rows.length > 0 ? null : emptyText, searching ? 'search' : COURT_WORDS[state].iconName);
 }
 
 /** Conversations that the server is moving, by `rowKeyOf`. */
-export const onTheirWay = new Set<string>();
+export const beingMoved = new Set<string>();
 
-export function paintOnTheirWay(): void {
+export function paintBeingMoved(): void {
   for (const element of mailRows()) {
     const key = rowKeyOf(items[Number(element.dataset.index)]);
-    element.classList.toggle('leaving', key !== null && onTheirWay.has(key));
+    element.classList.toggle('leaving', key !== null && beingMoved.has(key));
   }
 }
 

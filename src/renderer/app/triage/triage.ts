@@ -3,7 +3,7 @@ import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
-import { mailRows, markStar, onTheirWay, paintOnTheirWay } from '../list/rows.ts';
+import { beingMoved, mailRows, markStar, paintBeingMoved } from '../list/rows.ts';
 import { said, sayShort } from '../notices.ts';
 import { fetchTheRest } from '../rail/get-mail.ts';
 import { mailboxOnScreen } from '../rail/on-screen.ts';
@@ -35,19 +35,19 @@ export async function fileAway<Answer>(
 ): Promise<void> {
   const key = conversationKey(row);
   // The server takes its time, and a second press must not do it again.
-  if (!row.threadId || key === null || onTheirWay.has(key)) return;
+  if (!row.threadId || key === null || beingMoved.has(key)) return;
   const here = mailboxOnScreen();
   const account = acctOf(row);
-  onTheirWay.add(key);
-  paintOnTheirWay();
+  beingMoved.add(key);
+  paintBeingMoved();
   try {
     const answer = await call(ask(account, row.threadId));
     if (mailboxOnScreen() === here) tell(answer, account);
   } catch (failure) {
     wentWrong(failed, failure);
   }
-  onTheirWay.delete(key);
-  paintOnTheirWay();
+  beingMoved.delete(key);
+  paintBeingMoved();
   await redrawn();
   await afterLeaving(plan);
 }
