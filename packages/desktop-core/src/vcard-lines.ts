@@ -1,4 +1,5 @@
 import { Buffer } from 'node:buffer';
+import { fold } from './folding.ts';
 
 /** One property of a card, brought into the form of version 3.0 whatever version it was written in. */
 export interface Property {
@@ -18,9 +19,6 @@ export interface CardText {
   raw: string;
   properties: Property[];
 }
-
-/** Longest line of a written card, in bytes without its end (RFC 2426, section 2.6). */
-const LINE_BYTES = 75;
 
 /** Properties whose base64 is words in disguise, not a picture, a sound or a key. */
 const WORDS = new Set(['FN', 'N', 'ORG', 'TITLE', 'NOTE', 'ADR', 'EMAIL', 'TEL', 'URL', 'UID']);
@@ -214,24 +212,4 @@ export function escapeText(text: string): string {
 export function writeProperty({ group, name, parameters, value }: Property): string {
   const head = [group === null ? name : `${group}.${name}`, ...parameters].join(';');
   return fold(`${head}:${value}`);
-}
-
-/** Never inside a character: some readers decode each line by itself. */
-function fold(line: string): string {
-  let folded = '';
-  let start = 0;
-  let bytes = 0;
-  for (let at = 0; at < line.length; at += 1) {
-    const code = line.charCodeAt(at);
-    const pair = code >= 0xd800 && code < 0xdc00;
-    const width = code < 0x80 ? 1 : code < 0x800 ? 2 : pair ? 4 : 3;
-    if (bytes + width > LINE_BYTES) {
-      folded += `${line.slice(start, at)}\r\n `;
-      start = at;
-      bytes = 1;
-    }
-    bytes += width;
-    if (pair) at += 1;
-  }
-  return `${folded}${line.slice(start)}\r\n`;
 }

@@ -1,5 +1,7 @@
 /** iCalendar as lines and components (RFC 5545, section 3.1). Reading passes over what it cannot make out. */
 
+import { fold } from '../folding.ts';
+
 export interface Property {
   /** In capitals, like the names of parameters. */
   name: string;
@@ -88,7 +90,6 @@ function unescapeText(value: string): string {
   return value.replace(/\\([nN\\;,])/g, (_, sign: string) => (sign === 'n' || sign === 'N' ? '\n' : sign));
 }
 
-const LINE_BYTES = 75;
 /** Nothing typed may end a line and begin one of its own. Tabs are text. */
 const CONTROLS = /[\x00-\x08\x0A-\x1F\x7F\x85\u2028\u2029]/g;
 
@@ -110,20 +111,4 @@ function writeParameter(text: string): string {
     .replaceAll('"', "^'")
     .replace(/\r\n|[\r\n]/g, '^n');
   return /[:;,]/.test(written) ? `"${written}"` : written;
-}
-
-function fold(line: string): string {
-  let folded = '';
-  let bytes = 0;
-  for (const character of line) {
-    const code = character.codePointAt(0) ?? 0;
-    const width = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
-    if (bytes + width > LINE_BYTES) {
-      folded += '\r\n ';
-      bytes = 1;
-    }
-    folded += character;
-    bytes += width;
-  }
-  return `${folded}\r\n`;
 }
