@@ -135,6 +135,7 @@ test('mail with a missing or wrong charset is readable, and its attachments stay
     ['text/plain; charset=iso-8859-1', 'Gr\xc3\xbc\xc3\x9fe', 'Grüße'],
     ['text/html', '<meta charset=windows-1253><p>\xe1\xe2\xe3\xe4', 'αβγδ'],
     ['text/plain; charset=windows-1251', russian, 'Добрый день'],
+    ['text/plain', 'Gr\xfc\xdfe\r\nContent-Type: a; charset=utf-8', 'Grüße\nContent-Type: a; charset=utf-8'],
   ];
   for (const [type, body, text] of cases) {
     assert.equal((await parseMessage(message(`Content-Type: ${type}`, '', body))).text, text, type);

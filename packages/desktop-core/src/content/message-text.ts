@@ -212,14 +212,13 @@ function relabelled(raw: Buffer): Buffer {
       : header;
 
   const headEnd = Math.max(text.search(/\r?\n\r?\n/), 0);
-  const message = inUtf8(text.slice(0, headEnd)) + text.slice(headEnd);
-  const partHeaders = /^content-(?:type|disposition):.*(?:\r?\n[ \t].*)*/gim;
-  return Buffer.from(
-    message.replace(partHeaders, (header) =>
+  const withoutLabels = (headers: string) =>
+    headers.replace(/^content-(?:type|disposition):.*(?:\r?\n[ \t].*)*/gim, (header) =>
       inUtf8(header).replace(/(charset\s*=\s*["']?)(?:utf-?8|(?:us-)?ascii)\b/i, `$1${UNLABELLED}`),
-    ),
-    'latin1',
-  );
+    );
+  // A part's headers stand right behind its boundary; elsewhere the same words are the writer's.
+  const parts = text.slice(headEnd).replace(/^--.*(?:\r?\n.+)*/gm, withoutLabels);
+  return Buffer.from(withoutLabels(inUtf8(text.slice(0, headEnd))) + parts, 'latin1');
 }
 
 /** Stands where the parser expects a converter from a named charset, and lets the bytes have their say. */
