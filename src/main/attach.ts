@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, type Stats, statSync } from 'node:fs';
 import type { MailAttachment } from '../send/compose.ts';
 import { askForFiles } from './file-dialogs.ts';
 import { type AttachmentChip, type AttachmentRoom, MAX_FILES } from './ipc/operations/drafts.ts';
@@ -20,6 +20,8 @@ interface HeldFile {
   mime: string | null;
   /** Those of a file with a path are only the draft's copy. */
   bytes: Uint8Array | null;
+  /** The file's own time as that copy was made. */
+  copiedAt?: number;
 }
 
 /** One attachment as a draft stores it. */
@@ -49,16 +51,16 @@ export async function pick(): Promise<AttachmentChip[]> {
 /** What is no file, or has vanished since it was chosen, is left out. */
 export function adopt(paths: string[]): AttachmentChip[] {
   return paths.slice(0, MAX_FILES).flatMap((path) => {
-    const size = sizeOnDisk(path);
-    return size === null ? [] : hold({ path, name: safeName(path), size, mime: null, bytes: null });
+    const found = onDisk(path);
+    return found ? hold({ path, name: safeName(path), size: found.size, mime: null, bytes: null }) : [];
   });
 }
 
 /** Null for what is no file. */
-function sizeOnDisk(path: string): number | null {
+function onDisk(path: string): Stats | null {
   try {
     const found = statSync(path);
-    return found.isFile() ? found.size : null;
+    return found.isFile() ? found : null;
   } catch {
     return null;
   }
@@ -83,16 +85,37 @@ export function room(ids: string[] | null = null): AttachmentRoom {
 export function snapshot(id: string): StoredCopy | null {
   const file = held.get(id);
   if (!file) return null;
-  file.bytes ??= readFile(file.path);
-  if (!file.bytes) return null;
-  file.size = file.bytes.length;
-  return { filename: file.name, mime: file.mime, bytes: file.bytes };
+  if (!file.bytes) copy(file);
+  return file.bytes && { filename: file.name, mime: file.mime, bytes: file.bytes };
+}
+
+function copy(file: HeldFile): void {
+  if (file.path === null) return;
+  const copiedAt = onDisk(file.path)?.mtimeMs;
+  const bytes = readFile(file.path);
+  if (bytes) Object.assign(file, { bytes, size: bytes.length, copiedAt });
+}
+
+/**
+ * Copies the files anew that were changed since their draft was written, or could not be read then. Answers whether there
+ * were any. A message that is taken back and sent again would otherwise go with old files, or without them.
+ */
+export function renewCopies(ids: string[]): boolean {
+  const changed = ids.flatMap((id) => held.get(id) ?? []).filter(isCopyOutdated);
+  changed.forEach(copy);
+  return changed.length > 0;
+}
+
+function isCopyOutdated({ path, bytes, copiedAt }: HeldFile): boolean {
+  if (path === null) return false;
+  const found = onDisk(path);
+  return found?.mtimeMs !== copiedAt || found?.size !== bytes?.length;
 }
 
 /** Null also for a file that is too large to be sent: with it, the store would refuse the words beside it too. */
-function readFile(path: string | null): Buffer | null {
-  const size = path === null ? null : sizeOnDisk(path);
-  if (path === null || size === null || size > MAX_ON_THE_WIRE) return null;
+function readFile(path: string): Buffer | null {
+  const found = onDisk(path);
+  if (!found || found.size > MAX_ON_THE_WIRE) return null;
   try {
     return readFileSync(path);
   } catch {
@@ -109,7 +132,7 @@ export function resolve(ids: string[] | null): MailAttachment[] {
     const file = held.get(id);
     if (!file) throw new Error('One of the attachments is no longer available. Please add it again.');
     // A video of some gigabytes is refused before it is read.
-    refuseOver(total + ((file.path && sizeOnDisk(file.path)) || 0));
+    refuseOver(total + ((file.path && onDisk(file.path)?.size) || 0));
     const content = file.path ? readFile(file.path) : file.bytes;
     if (!content) throw new Error(`“${file.name}” could not be read. It may have been moved or deleted.`);
     total += content.length;

@@ -18,6 +18,11 @@ export class StoredFiles {
   note(ids: string[]): void {
     if (ids.join() === this.#ids) return;
     this.#ids = ids.join();
+    this.renew();
+  }
+
+  /** The files themselves have changed. */
+  renew(): void {
     this.#changed = true;
   }
 

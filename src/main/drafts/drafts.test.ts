@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { TemporaryStore } from '../../../packages/desktop-core/src/store/temporary-store.ts';
 import * as attach from '../attach.ts';
@@ -186,9 +189,15 @@ test('a draft thrown away can be put back whole for thirty seconds, and is nowhe
 
 test('what was sent comes back with "Take it back", a reply as a reply', async (t) => {
   const { computer, drafts } = prepare(t);
-  const file = attach.adoptBytes({ filename: 'a.txt', bytes: Buffer.from('file') });
-  drafts.begin({ accountId, page: MAIN, kind: 'reply' });
-  const sent = message({ ...REPLY, text: 'last words', html: '<b>last words</b>', attachmentIds: [file.id] });
+  const folder = mkdtempSync(join(tmpdir(), 'veltrane-drafts-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'a.txt');
+  writeFileSync(path, 'as the draft was written');
+  const attachmentIds = attach.adopt([path]).map(({ id }) => id);
+  const { token } = drafts.begin({ accountId, page: MAIN, kind: 'reply' });
+  drafts.save({ accountId, token, snapshot: typed({ ...REPLY, kind: 'reply', attachmentIds }) });
+  writeFileSync(path, 'as it was sent');
+  const sent = message({ ...REPLY, text: 'last words', html: '<b>last words</b>', attachmentIds });
   const { id: outboxId } = await sendComposed(drafts, mailbox(computer), { accountId, page: MAIN, message: sent });
   assert.equal(drafts.counts({ accountId }).open, 0);
 
@@ -198,7 +207,7 @@ test('what was sent comes back with "Take it back", a reply as a reply', async (
   const { id, rev, updatedAt, forkedFrom, ...words } = draft ?? assert.fail();
   assert.deepEqual(words, { ...REPLY, bodyText: 'last words', bodyHtml: '<b>last words</b>' });
   assert.equal(computer.store.getDraft({ accountId, id })?.kind, 'reply');
-  assert.equal(String(attach.resolve(attachments.map((chip) => chip.id))[0]?.content), 'file');
+  assert.equal(String(attach.resolve(attachments.map((chip) => chip.id))[0]?.content), 'as it was sent');
   assert.equal(takeBack(drafts, mailbox(computer), { accountId, outboxId }).draftId, null);
 });
 

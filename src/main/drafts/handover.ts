@@ -61,11 +61,13 @@ export function beforeSend(
   { accountId, page, snapshot }: { accountId: number; page: number; snapshot: SentWords },
 ): DraftHandover | null {
   const { composer } = drafts;
+  const isRenewed = drafts.attachments.renewCopies(snapshot.attachmentIds);
   const isOwn = composer?.page === page && composer.writer.accountId === accountId && !composer.writer.gone;
   if (!isOwn) return withoutWriter(drafts, accountId, page, snapshot);
 
   const { writer, files } = composer;
   drafts.put(composer, { ...snapshot, kind: composer.pending?.kind || composer.kind });
+  if (isRenewed) files.renew();
   writer.flush({ durable: true });
   files.landed(writer.rev);
   if (writer.id === null) {

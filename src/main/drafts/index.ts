@@ -9,8 +9,6 @@ import {
 } from '@veltrane/desktop-core';
 import type * as attach from '../attach.ts';
 import type {
-  AttachmentChip,
-  ComposerDraft,
   DiscardedDraft,
   DraftBinding,
   DraftLine,
@@ -23,10 +21,11 @@ import { messageOf } from '../log.ts';
 import { StoredFiles } from './attachments.ts';
 import * as handover from './handover.ts';
 import * as left from './left.ts';
+import { composerDraft, snapshotOf } from './stored.ts';
 
 export interface DraftsOptions {
   store: Store;
-  attachments: Pick<typeof attach, 'adoptBytes' | 'snapshot' | 'drop'>;
+  attachments: Pick<typeof attach, 'adoptBytes' | 'snapshot' | 'renewCopies' | 'drop'>;
   /** How drafts that a crashed run left behind are recognised. */
   sessionId: string;
   log?: (...words: unknown[]) => void;
@@ -306,27 +305,4 @@ interface SaveAsk {
   accountId: number;
   token?: string | null;
   snapshot: DraftSnapshot;
-}
-
-/** What a stored draft says, so that the first write after it was opened again writes it back as it was. */
-function snapshotOf(row: DraftRow, chips: AttachmentChip[]): DraftSnapshot {
-  return {
-    aliasId: row.alias_id,
-    kind: row.kind,
-    to: row.to_addrs,
-    cc: row.cc_addrs,
-    bcc: row.bcc_addrs,
-    subject: row.subject,
-    bodyText: row.body_text,
-    bodyHtml: row.body_html,
-    inReplyTo: row.in_reply_to,
-    references: row.refs,
-    threadId: row.thread_id,
-    attachmentIds: chips.map(({ id }) => id),
-  };
-}
-
-function composerDraft(row: DraftRow, snapshot: DraftSnapshot): ComposerDraft {
-  const { kind, attachmentIds, ...words } = snapshot;
-  return { ...words, id: row.id, rev: row.rev, forkedFrom: row.forked_from, updatedAt: row.updated_at };
 }

@@ -1,6 +1,7 @@
 import type { DraftRow } from '@veltrane/desktop-core';
 import type { DiscardedDraft, RecoveredDraft } from '../ipc/operations/drafts.ts';
 import type { Drafts } from './index.ts';
+import { wordsOf } from './stored.ts';
 
 /** How long a draft that was thrown away can be put back. */
 export const UNDO_DISCARD_MS = 30_000;
@@ -70,18 +71,8 @@ export function restore(drafts: Drafts, accountId: number): { restored: boolean;
     accountId,
     sessionId: drafts.sessionId,
     allowEmpty: true,
-    kind: row.kind,
-    aliasId: row.alias_id,
-    to: row.to_addrs,
-    cc: row.cc_addrs,
-    bcc: row.bcc_addrs,
-    subject: row.subject,
-    bodyText: row.body_text,
-    bodyHtml: row.body_html,
-    inReplyTo: row.in_reply_to,
+    ...wordsOf(row),
     refs: row.refs,
-    threadId: row.thread_id,
-    sendAt: row.send_at,
     attachments: row.attachments.map(({ filename, mime, bytes }, position) => ({
       position,
       filename,
