@@ -33,7 +33,13 @@ const keepConversation = (program: Program, name: string, messages: number): Pro
       for (let uid = 1; uid <= messages; uid++) {
         const ids = { messageId: `<${name}${uid}@x>`, references: `<${name}1@x>` };
         const place = { accountId, folder: name, uidvalidity: 1, uid };
-        frame.store?.putMessage({ ...place, ...ids, subject: `Lunch ${uid}`, dateUtc: uid });
+        frame.store?.putMessage({
+          ...place,
+          ...ids,
+          subject: `Lunch ${uid}`,
+          previewText: `Words ${uid}`,
+          dateUtc: uid,
+        });
       }
     },
     name,
@@ -70,6 +76,15 @@ test('the file that the Print window shows is the one that prints, and it is gon
 
   const shown = await program.page('vtr.printMessage(1, "<lunch1@x>", " Lunch? ")');
   assert.deepEqual(shown, { ok: true, data: { shown: true, pages: 1, versions: 2 } });
+  const onPaper = await program.run(async ({ shell }) => {
+    const drawn = shell.BrowserWindow.getAllWindows().find(({ webContents }) => /paper=1$/.test(webContents.getURL()));
+    await drawn?.webContents.debugger.sendCommand('Emulation.setEmulatedMedia', { media: 'print' });
+    return drawn?.webContents.executeJavaScript(`[
+      document.body.innerText.match(/Words \\d/g),
+      [...document.querySelectorAll('button')].filter((button) => button.checkVisibility()).length,
+    ]`);
+  });
+  assert.deepEqual(onPaper, [[1, 2, 3, 4, 5, 6].map((uid) => `Words ${uid}`), 0]);
   await until(() => bar(program, 'printer.length > 0'));
   assert.deepEqual(await bar(program, '[pageWords.textContent, choices.textContent, document.activeElement.id]'), [
     '1 page',

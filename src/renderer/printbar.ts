@@ -41,8 +41,8 @@ function markChosen(key: string | null): void {
 }
 
 async function chooseVersion(key: string): Promise<void> {
-  const answer = await printPreview.choose(key);
-  if (!answer.ok) return;
+  const answer = await printPreview.choose(key).catch(() => null);
+  if (!answer?.ok) return;
   markChosen(answer.key);
   sayPages(answer.pages);
 }

@@ -1,6 +1,11 @@
 import type { findLinks, inspectLink } from '@veltrane/desktop-core';
 import type { LinkCheck, RichNode } from '../ipc/operations/reading.ts';
 
+interface Link {
+  href: string;
+  text: string;
+}
+
 /**
  * Every link of a message with its verdict, those of the text first. The same address under another label is another
  * link: the label is what misleads.
@@ -11,7 +16,7 @@ export function inspectAllLinks(
   find: typeof findLinks,
   inspect: typeof inspectLink,
 ): LinkCheck[] {
-  const links = new Map<string, { href: string; text: string }>();
+  const links = new Map<string, Link>();
   for (const link of [...find(text), ...anchorsIn(rich?.nodes ?? [])]) {
     const key = `${link.href}\0${link.text}`;
     if (!links.has(key)) links.set(key, link);
@@ -19,16 +24,13 @@ export function inspectAllLinks(
   return [...links.values()].map((link) => ({ ...link, ...inspect(link.href, { linkText: link.text }) }));
 }
 
-/**
- * Where the text was made from the HTML, each of its links stands there a second time, as a bare address beside its
- * words. What misleads is the words, so that one stays.
- */
-export function withoutEchoes(links: LinkCheck[]): LinkCheck[] {
-  const labelled = new Set(links.filter(({ href, text }) => text !== href).map(({ href }) => href));
-  return links.filter(({ href, text }) => text !== href || !labelled.has(href));
+/** In a text made from the HTML, the address of each anchor stands a second time. */
+export function withoutAnchored(found: Link[], nodes: RichNode[]): Link[] {
+  const anchored = new Set(anchorsIn(nodes).map(({ href }) => href));
+  return found.filter(({ href }) => !anchored.has(href));
 }
 
-function anchorsIn(nodes: RichNode[]): { href: string; text: string }[] {
+function anchorsIn(nodes: RichNode[]): Link[] {
   return nodes.flatMap((node) => {
     if (typeof node === 'string') return [];
     const inside = anchorsIn(node.children);

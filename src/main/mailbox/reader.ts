@@ -15,8 +15,9 @@ import type { MarkedRead, MessageSummary, OpenedMessage, RichBody, WaysOut } fro
 import type { MessageRef } from '../ipc/operations/shapes.ts';
 import { messageOf } from '../log.ts';
 import { parseMailto } from '../mailto.ts';
+import { tellServer } from './connect.ts';
 import type { Mailbox } from './index.ts';
-import { inspectAllLinks, withoutEchoes } from './links.ts';
+import { inspectAllLinks, withoutAnchored } from './links.ts';
 import { imageKind, safeFilename } from './pictures.ts';
 import { integrityOf } from './stored-body.ts';
 import { isSeen, parseFlags, SEEN } from './text.ts';
@@ -53,7 +54,8 @@ export async function open(mailbox: Mailbox, accountId: number, message: Message
   const text = parsed?.text.trim() ?? '';
   // Kept beside the body, so a message with a damaged one can still be read.
   const rich = row.html ? richBody(row.html, parsed?.attachments ?? []) : null;
-  const links = inspectAllLinks(text, rich, findLinks, inspectLink);
+  const find: typeof findLinks = (words) =>
+    parsed?.ownText === false ? withoutAnchored(findLinks(words), rich?.nodes ?? []) : findLinks(words);
   const attachments = parsed?.attachments.map(attachmentInfo) ?? [];
   return {
     ...rowToSummary(row),
@@ -62,7 +64,7 @@ export async function open(mailbox: Mailbox, accountId: number, message: Message
     attachments: attachments.filter((part) => !isCryptoPart(part)),
     secured: inspectSecured({ contentType: parsed?.contentType ?? '', attachments, text }),
     unsubscribe: parsed && waysOut(parsed),
-    links: parsed?.ownText === false ? withoutEchoes(links) : links,
+    links: inspectAllLinks(text, rich, find, inspectLink),
     integrity,
     preview: row.preview,
   };
@@ -123,19 +125,8 @@ export async function markRead(mailbox: Mailbox, accountId: number, message: Mes
   if (isSeen(flags)) return { changed: false, alreadyRead: true };
   const { folder, uidvalidity, uid } = row;
   mailbox.store.setFlags({ accountId, folder, uidvalidity, uid, flags: [...flags, SEEN] });
-  return { changed: true, server: await tellServer(mailbox, accountId, row) };
-}
-
-async function tellServer(mailbox: Mailbox, accountId: number, row: MessageRow): Promise<boolean> {
-  try {
-    const client = await mailbox.openImap(accountId);
-    try {
-      return await client.markSeen(row.folder, row.uid, { uidvalidity: row.uidvalidity });
-    } finally {
-      await client.close();
-    }
-  } catch (failure) {
-    mailbox.log(`could not mark read on the server: ${messageOf(failure)}`);
-    return false;
-  }
+  const server = await tellServer(mailbox, accountId, 'mark read', (client) =>
+    client.markSeen(folder, uid, { uidvalidity }),
+  );
+  return { changed: true, server };
 }

@@ -106,6 +106,8 @@ test('a reply taken back gives every word and file back, and can be until it has
   const refusal = await send({ to: 'a, b@c@d.test' }).catch((failure) => failure);
   assert.equal(refusal.code, 'BAD_RECIPIENT');
   assert.partialDeepStrictEqual(heldDraft(refusal.detail.draftId), { state: 'open', to_addrs: 'a, b@c@d.test' });
+  const tooMany = { attachmentIds: Array(25).fill(file.id) };
+  await assert.rejects(send(tooMany), { message: 'You can attach up to 20 files at a time.' });
   assert.deepEqual(mailbox.outbox(1), []);
 
   const first = await send();

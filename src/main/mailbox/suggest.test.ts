@@ -28,6 +28,7 @@ test('people are suggested by when they were last in touch, never the person or 
     mail(`${machine}@a.test`, 'ann@example.org', 0);
   }
   mail('bounces@a.test', 'ann@example.org', 21);
+  mail('tomorrow@a.test', 'ann@example.org', -9000);
   const [book] = store.contactBooks();
   for (const [fullName, value] of [
     ['Eve Book', 'eve@c.test'],
@@ -44,7 +45,8 @@ test('people are suggested by when they were last in touch, never the person or 
     'Eve Book <eve@c.test>',
     'bounces@a.test',
     'old@a.test',
+    'tomorrow@a.test',
   ]);
   assert.deepEqual(found(' LEE'), ['"Lee, Dan" <dan@b.test>']);
-  assert.deepEqual([found('', -1).length, found('', 0).length], [1, 5]);
+  assert.deepEqual([found('', -1).length, found('', 0).length], [1, 6]);
 });

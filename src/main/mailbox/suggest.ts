@@ -66,21 +66,25 @@ class People {
   }
 }
 
+/** A sender may write any date, and one from the future would keep them at the top for years. */
+const LAST = 'MAX(date_utc) FILTER (WHERE date_utc < @tomorrow) AS last';
+
 function noteCorrespondents(people: People, { store }: Mailbox, accountId: number): void {
+  const asked = { accountId, tomorrow: Date.now() + DAY_MS };
   // An index holds these columns in this order, so that not even a hundred thousand messages slow the typing down.
   const senders = store
     .sql(`
-      SELECT from_addr, COUNT(*) AS count, MAX(date_utc) AS last FROM messages
-      WHERE account_id = ? AND from_addr <> '' GROUP BY from_addr`)
-    .all(accountId) as { from_addr: string; count: number; last: number | null }[];
+      SELECT from_addr, COUNT(*) AS count, ${LAST} FROM messages
+      WHERE account_id = @accountId AND from_addr <> '' GROUP BY from_addr`)
+    .all(asked) as { from_addr: string; count: number; last: number | null }[];
   for (const { from_addr, count, last } of senders) people.note(from_addr, last, count);
 
   // By sender and not by the stored direction, so that mail sent from any of the person's addresses counts.
   const recipients = store.sql(`
-    SELECT to_addrs, cc_addrs, COUNT(*) AS count, MAX(date_utc) AS last FROM messages
-    WHERE account_id = ? AND from_addr = ? GROUP BY to_addrs, cc_addrs`);
+    SELECT to_addrs, cc_addrs, COUNT(*) AS count, ${LAST} FROM messages
+    WHERE account_id = @accountId AND from_addr = @from_addr GROUP BY to_addrs, cc_addrs`);
   for (const { from_addr } of senders.filter((sender) => people.isOwn(sender.from_addr))) {
-    const groups = recipients.all(accountId, from_addr) as {
+    const groups = recipients.all({ ...asked, from_addr }) as {
       to_addrs: string | null;
       cc_addrs: string | null;
       count: number;

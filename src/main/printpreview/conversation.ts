@@ -34,7 +34,7 @@ export async function printConversation(
     window: createMessageWindow({ accountId, threadId, title: subject, hidden: true, only }),
   }));
   const release = (): void => {
-    for (const { window } of drawings) window.destroy();
+    for (const { window } of drawings) if (!window.isDestroyed()) window.destroy();
   };
 
   const drawn = Promise.all(drawings.map(({ window }) => untilDrawn(window))).then(() => true);

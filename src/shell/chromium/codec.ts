@@ -54,6 +54,7 @@ export function createCodec(bytes: ByteText): Codec {
 
   return {
     encode: (value) => JSON.stringify(pack(value)),
-    decode: (text) => unpack(JSON.parse(text)),
+    // Long answers hold tens of thousands of objects, and hardly any of them holds one of those.
+    decode: (text) => (text.includes('"$"') ? unpack(JSON.parse(text)) : JSON.parse(text)),
   };
 }
