@@ -99,17 +99,19 @@ async function checkKeysCard(t: CheckTools): Promise<void> {
   t.key('Shift+?');
   await t.until(({ $ }) => $('keys-card').offsetHeight > 0);
   const seen = await t.page(({ $ }) => {
-    const card = $('keys-card').querySelector('.card')?.getBoundingClientRect();
+    const card = $('keys-card').querySelector('.card');
+    const { width = 0, right = 0, bottom = 0 } = card?.getBoundingClientRect() ?? {};
     return {
       isOpen: $('keys-card').offsetHeight > 0,
       groups: $('keys-list').querySelectorAll('section').length,
       keys: $('keys-list').querySelectorAll('kbd').length,
-      fits: card !== undefined && card.width > 0 && card.right <= innerWidth && card.bottom <= innerHeight,
+      fits: width > 0 && right <= innerWidth && bottom <= innerHeight,
+      isWhole: card !== null && card.scrollWidth <= card.clientWidth,
     };
   });
   t.say(seen.isOpen, '"?" opens the keyboard card');
   t.say(seen.groups === 3 && seen.keys >= 20, 'it shows the keys', `${seen.groups} groups, ${seen.keys} keys`);
-  t.say(seen.fits, 'it fits the window');
+  t.say(seen.fits && seen.isWhole, 'it fits the window, and its keys fit the card');
   await t.photograph('keys-card.png');
   t.key('Escape');
   await t.until(({ $ }) => $('keys-card').offsetHeight === 0);
