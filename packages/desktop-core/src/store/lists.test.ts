@@ -131,6 +131,36 @@ test('lists and counts are right whatever SQL of the callers changed', () => {
   }
 });
 
+test('no list, count or search reads a whole table', (t) => {
+  const asked = new Set<string>();
+  const prepared = t.mock.method(store, 'sql');
+  const page = { accountId, limit: 9, skipFolders: ['Trash'] };
+  put({ references: '<root@x>', fromAddr: ME });
+  store.folders(page);
+  store.recentlyDone(page);
+  store.threadMessages({ accountId, threadId: '<root@x>' });
+  store.snooze({ accountId, threadId: '<root@x>', until: null });
+  for (const folder of [null, 'INBOX']) {
+    store.threadCounts({ ...page, folder });
+    store.snoozedCount({ ...page, folder });
+    for (const sort of ['new', 'waiting', 'subject']) store.threads({ ...page, folder, sort });
+    store.threads({ ...page, folder, starred: true });
+    store.threads({ ...page, folder, snoozed: true });
+  }
+  for (const query of ['word', 'from:ann', 'word is:unread']) store.search({ ...page, query });
+  for (const call of prepared.mock.calls) asked.add(call.arguments[0]);
+  // A search by the mailbox alone reads nearly everything. The narrow headers are meant to be read so.
+  const whole =
+    /^(SCAN (messages|m|conversations|c|other|search_map|e)\b|SEARCH c USING PRIMARY|SEARCH (?!account_aliases|tallies|.*messages_headers).*\(account_id=\?\))/;
+  const slow = [...asked].flatMap((text) => {
+    const plan = store.db.prepare(`EXPLAIN QUERY PLAN ${text.replace(/@\w+|\?/g, 'NULL')}`).all() as {
+      detail: string;
+    }[];
+    return plan.filter(({ detail }) => whole.test(detail)).map(({ detail }) => `${detail}: ${text}`);
+  });
+  assert.deepEqual(slow, []);
+});
+
 function copyOf(uid: number, folder: string, newUid: number): void {
   const row = store.db.prepare('SELECT * FROM messages WHERE uid = ?').get(uid) as MessageRow | undefined;
   if (!row) return;
