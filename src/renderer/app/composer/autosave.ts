@@ -175,6 +175,11 @@ export class Autosave {
     });
   }
 
+  /** The draft has copies of its own, and the main process would hold these all day. */
+  letGoOfFiles(): void {
+    for (const id of this.#words().attachmentIds) vtr.dropAttachment(id).catch(() => {});
+  }
+
   /** The draft has become a message on its way, or was moved. */
   forget(): void {
     this.#closed = true;

@@ -132,9 +132,13 @@ export function closeComposer(): void {
 }
 
 export function keepInDrafts(autosave: Autosave): void {
-  autosave.close().then(afterDraftChange, (failure) => {
-    wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave));
-  });
+  autosave.close().then(
+    () => {
+      autosave.letGoOfFiles();
+      return afterDraftChange();
+    },
+    (failure) => wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave)),
+  );
 }
 
 export const COPY_BOXES = ['c-cc', 'c-bcc'] as const;
