@@ -19,7 +19,8 @@ const focusRow = (live: LivePage, subject: string): Promise<void> =>
     rows.find((row) => row.querySelector('.msg-subj')?.textContent === wanted)?.focus();
   }, subject);
 
-const status = (live: LivePage): Promise<string | null> => live.run(({ $ }) => $('sync-line').textContent);
+const says = (live: LivePage, words: string): Promise<void> =>
+  live.until(({ $ }, wanted) => $('sync-line').textContent === wanted, words);
 
 const onServer = (live: LivePage, folder: string): string[] =>
   (live.imap.folders.find(({ path }) => path === folder)?.messages ?? []).map(
@@ -50,10 +51,10 @@ test('keys file conversations away one after the other, and the reader and the k
   assert.deepEqual(await place(), [BROCHURE, BROCHURE]);
 
   await live.press('Delete');
-  assert.equal(await status(live), 'Press Delete again to move it to Trash.');
+  await says(live, 'Press Delete again to move it to Trash.');
   await live.press('Delete');
   await live.until(({ currentSubject }, subject) => currentSubject() === subject, QUOTE);
-  assert.equal(await status(live), 'Moved to Trash.');
+  await says(live, 'Moved to Trash.');
   assert.ok(onServer(live, 'Trash').includes(BROCHURE));
 });
 
@@ -72,7 +73,7 @@ test('what waits for a second press is done to that very thing or not at all', a
   await press(live, '#bin-empty');
   assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], ['Win']]);
   await press(live, '#bin-empty');
-  await live.until(({ $ }) => $('sync-line').textContent === 'Junk emptied — 1 deleted for good.');
+  await says(live, 'Junk emptied — 1 deleted for good.');
   assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], []]);
 
   await press(live, '[data-folder="Junk"]');
@@ -122,7 +123,7 @@ test('mail dragged to a folder goes there on the server and is still here', asyn
     drag(folder, 'drop');
     drag(row, 'dragend');
   });
-  await live.until(({ $ }) => $('sync-line').textContent === '1 moved to Clients.');
+  await says(live, '1 moved to Clients.');
   assert.ok(onServer(live, 'Clients').includes(HARBOUR));
   await live.until(({ items }, subject) => items.some((row) => row.subject === subject), HARBOUR);
 });
