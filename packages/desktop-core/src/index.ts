@@ -19,8 +19,8 @@ export * from './records.ts';
 export * from './refusal.ts';
 export * from './rules.ts';
 export type { StoredIdentity } from './store/accounts.ts';
-export type { AttendeeRow, CalendarRow, EventRow, Occurrence, PutEvent } from './store/calendar.ts';
-export type { ContactField, ContactRow, PutContact } from './store/contacts.ts';
+export type { PutEvent } from './store/calendar.ts';
+export type { PutContact } from './store/contacts.ts';
 export { DraftWriter } from './store/draft-writer.ts';
 export {
   DRAFT_HANDED_OFF,

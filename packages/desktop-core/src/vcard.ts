@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import type { ContactField, ContactRow, PutContact } from './store/contacts.ts';
+import type { ContactField, ContactRow } from './records.ts';
+import type { PutContact } from './store/contacts.ts';
 import { components, escapeText, type Property, readCards, unescapeText, writeProperty } from './vcard-lines.ts';
 
 type Kind = ContactField['kind'];

@@ -1,4 +1,4 @@
-import type { Hash, Ms, Wall } from '../records.ts';
+import type { AttendeeRow, CalendarRow, EventRow, Hash, Ms, Wall } from '../records.ts';
 import { dayOf } from '../recurrence.ts';
 import { Refusal } from '../refusal.ts';
 import { clockMs, DAY_MS, localZone, readWall, resolveClock, wallOf } from '../zones.ts';
@@ -6,48 +6,6 @@ import type { Store } from './index.ts';
 import { type EventTimes, eventSpan, exclusionDay, readExclusions } from './occurrences.ts';
 
 export { occurrences } from './occurrences.ts';
-
-export interface CalendarRow {
-  id: number;
-  name: string;
-  colour: string;
-  kind: string;
-  url: string | null;
-  read_only: 0 | 1;
-  visible: 0 | 1;
-  last_sync_at: Ms | null;
-}
-
-export interface AttendeeRow {
-  address: string;
-  name: string;
-  partstat: string;
-}
-
-export interface EventRow {
-  id: number;
-  calendar_id: number;
-  uid: string;
-  sequence: number;
-  received_sequence: number | null;
-  summary: string;
-  location: string;
-  description: string;
-  starts_wall: Wall;
-  ends_wall: Wall | null;
-  tzid: string | null;
-  all_day: 0 | 1;
-  rrule: string | null;
-  exdates: string;
-  organiser: string | null;
-  status: string;
-  raw_ics: string | null;
-  reminder_minutes: number | null;
-  invited_sequence: number | null;
-  invited_when: string | null;
-  first_at: Ms | null;
-  last_at: Ms | null;
-}
 
 export interface PutEvent {
   calendarId: number;
@@ -70,21 +28,6 @@ export interface PutEvent {
   reminderMinutes?: number | null;
   attendees?: { address: string; name?: string | null; status?: string | null }[];
   now?: Ms;
-}
-
-export interface Occurrence {
-  eventId: number;
-  calendarId: number;
-  startsAt: Ms;
-  endsAt: Ms;
-  summary: string;
-  location: string;
-  allDay: boolean;
-  status: string;
-  reminderMinutes: number | null;
-  skipped: boolean;
-  partial: boolean;
-  partialReason: 'unsupported' | 'truncated' | null;
 }
 
 const CALENDAR_COLUMNS = 'id, name, colour, kind, url, read_only, visible, last_sync_at';

@@ -3,7 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
-import type { ContactField, PutContact } from './contacts.ts';
+import type { ContactField } from '../records.ts';
+import type { PutContact } from './contacts.ts';
 import { Store } from './index.ts';
 
 let folder: string;

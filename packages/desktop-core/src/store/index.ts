@@ -1,11 +1,11 @@
 import type BetterSqlite3 from 'better-sqlite3';
-import type { Hash, MessageKey, Ms } from '../records.ts';
+import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
-import type { AttendeeRow, CalendarRow, EventRow, Occurrence, PutEvent } from './calendar.ts';
+import type { PutEvent } from './calendar.ts';
 import * as calendar from './calendar.ts';
-import type { ContactRow, PutContact } from './contacts.ts';
+import type { PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
 import { settle } from './conversations.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';

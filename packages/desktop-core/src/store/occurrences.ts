@@ -1,4 +1,4 @@
-import type { Ms } from '../records.ts';
+import type { EventRow, Ms, Occurrence } from '../records.ts';
 import {
   dayOf,
   LAST_DAY,
@@ -10,7 +10,6 @@ import {
   repeatDays,
 } from '../recurrence.ts';
 import { clockMs, DAY_MS, localZone, readWall, resolveClock, zonePartsAt } from '../zones.ts';
-import type { EventRow, Occurrence } from './calendar.ts';
 import type { Store } from './index.ts';
 
 /** More than anybody looks at: two and a half years of a daily event. */

@@ -1,6 +1,7 @@
+import type { ContactField, ContactRow } from '../../records.ts';
 import { Refusal } from '../../refusal.ts';
 import type { Store } from '../index.ts';
-import { type ContactField, type ContactRow, getContact, removeContact, writeContact } from './people.ts';
+import { getContact, removeContact, writeContact } from './people.ts';
 
 /** People who share an email address, the one stored first leading. */
 export function duplicateContacts(store: Store, a: { bookId?: number | null }): { address: string; ids: number[] }[] {

@@ -1,5 +1,6 @@
+import type { ContactRow } from '../../records.ts';
 import type { Store } from '../index.ts';
-import { type ContactRow, readContacts } from './people.ts';
+import { readContacts } from './people.ts';
 
 interface Candidate {
   id: number;

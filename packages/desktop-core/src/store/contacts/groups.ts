@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { ContactRow } from '../../records.ts';
 import type { Store } from '../index.ts';
-import { type ContactRow, readContacts } from './people.ts';
+import { readContacts } from './people.ts';
 
 export function contactGroups(
   store: Store,

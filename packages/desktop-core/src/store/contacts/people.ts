@@ -1,25 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { ContactField, ContactRow } from '../../records.ts';
 import type { Store } from '../index.ts';
-
-export interface ContactField {
-  kind: 'email' | 'tel' | 'adr' | 'url';
-  label: string | null;
-  value: string;
-}
-
-export interface ContactRow {
-  id: number;
-  book_id: number;
-  uid: string;
-  display_name: string;
-  first_name: string | null;
-  last_name: string | null;
-  organisation: string | null;
-  title: string | null;
-  note: string | null;
-  raw_vcard: string | null;
-  fields: ContactField[];
-}
 
 export interface PutContact {
   bookId: number;
