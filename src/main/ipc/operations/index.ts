@@ -1,12 +1,20 @@
 import { type ActionOperations, actionOperations } from './actions.ts';
+import type { AddressBookOperations } from './address-book.ts';
+import type { AiOperations } from './ai.ts';
 import { type AppOperations, appOperations } from './app.ts';
+import type { CalendarOperations } from './calendar.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
+import type { FeedOperations } from './feeds.ts';
 import { type FileOperations, fileOperations } from './files.ts';
 import { type IdentityOperations, identityOperations } from './identities.ts';
 import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
 import type { Subscriptions } from './pushes.ts';
 import { type ReadingOperations, readingOperations } from './reading.ts';
 import { type SendingOperations, sendingOperations } from './sending.ts';
+import type { SetupOperations } from './setup.ts';
+import type { ShapesOf } from './shapes.ts';
+import type { ThisComputerOperations } from './this-computer.ts';
+import type { UpdateOperations } from './updates.ts';
 
 // What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
 // folder, and pages take their types from it: nothing here may need Node.
@@ -24,7 +32,21 @@ export interface Operations
     ReadingOperations,
     SendingOperations {}
 
-export const operations = {
+/**
+ * Families whose service is still to come. Pages and handlers can be written against them, but no page is given them
+ * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
+ * family's shapes just below and for its handlers one folder up.
+ */
+export interface AwaitedOperations
+  extends AddressBookOperations,
+    AiOperations,
+    CalendarOperations,
+    FeedOperations,
+    SetupOperations,
+    ThisComputerOperations,
+    UpdateOperations {}
+
+export const operations: ShapesOf<Operations> = {
   ...actionOperations,
   ...appOperations,
   ...draftOperations,
@@ -38,7 +60,19 @@ export const operations = {
 export type OperationName = keyof Operations;
 
 /** These answer without the envelope: a plain fact, or an answer that says by itself how it went. */
-export const BARE_ANSWERS = ['about', 'pendingReports', 'discardReports'] as const satisfies OperationName[];
+export const BARE_ANSWERS = [
+  'about',
+  'storeStatus',
+  'capabilities',
+  'checkForUpdate',
+  'getUpdate',
+  'runUpdate',
+  'pendingReports',
+  'discardReports',
+  'aiSummarise',
+  'aiDraft',
+  'aiToday',
+] as const satisfies (OperationName | keyof AwaitedOperations)[];
 
 /** Every other answer. A refusal brings one sentence for a person and never a stack. */
 export type ReplyEnvelope<Data> =
@@ -61,6 +95,9 @@ const OWN_CHANNELS: Partial<Record<string, string>> = {
   discardDraft: 'draft-discard',
   restoreDraft: 'draft-restore',
   printMessage: 'print',
+  checkForUpdate: 'check-update',
+  chooseEmailApp: 'email-app-choose',
+  neverAskEmailApp: 'email-app-never',
 };
 
 /** `addMailbox` travels on `vtr:add-mailbox`. */
@@ -83,6 +120,8 @@ type Asked<Operation, Name> = Operation extends (...given: infer Given) => infer
   ? (...given: Given) => Promise<Name extends (typeof BARE_ANSWERS)[number] ? Answer : ReplyEnvelope<Answer>>
   : never;
 
+type AskedOf<Family> = { [Name in keyof Family]: Asked<Family[Name], Name> };
+
 interface OnlyOnTheBridge {
   contextHint(hint: Partial<ContextHint>): void;
   /** Takes the dropped files themselves: no page names a path. */
@@ -90,7 +129,7 @@ interface OnlyOnTheBridge {
 }
 
 /** The one object through which a page reaches anything outside itself. */
-export type Vtr = {
-  [Name in Exclude<OperationName, keyof OnlyOnTheBridge>]: Asked<Operations[Name], Name>;
-} & Subscriptions &
+export type Vtr = Omit<AskedOf<Operations>, keyof OnlyOnTheBridge> &
+  Partial<AskedOf<AwaitedOperations>> &
+  Subscriptions &
   OnlyOnTheBridge;

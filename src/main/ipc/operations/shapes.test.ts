@@ -24,6 +24,11 @@ test('whatever arrives becomes the argument, and a second time changes nothing m
       { folder: 'INBOX', uid: '7', path: '/etc' },
       { folder: 'INBOX', uidvalidity: Number.NaN, uid: 7 },
     ],
+    [
+      shapes.record({ a: shapes.ifSent(shapes.textOrNull), b: shapes.ifSent(shapes.textOrNull) }),
+      { a: '' },
+      { a: null },
+    ],
     [shapes.messageRef, null, { folder: '', uidvalidity: Number.NaN, uid: Number.NaN }],
   ];
   for (const [shape, arrived, argument] of cases) {

@@ -47,6 +47,12 @@ export const exactlyTrue: Shape<boolean> = (value) => value === true;
 
 export const unlessFalse: Shape<boolean> = (value) => value !== false;
 
+/** Where "not sent" means something else than "sent as nothing". */
+export const ifSent =
+  <T>(shape: Shape<T>): Shape<T | undefined> =>
+  (value) =>
+    value === undefined ? undefined : shape(value);
+
 export const wordOf =
   <Word extends string, Other>(words: readonly Word[], otherwise: Other): Shape<Word | Other> =>
   (value) =>
@@ -57,13 +63,13 @@ export const listOf =
   (value) =>
     Array.isArray(value) ? value.slice(0, most).map((entry) => each(entry)) : [];
 
-/** Rebuilds an object field by field: what is not named here does not pass. */
+/** Rebuilds an object field by field: what is not named here does not pass, and what was left out stays out. */
 export const record =
-  <T extends object>(fields: { [Name in keyof T]: Shape<T[Name]> }): Shape<T> =>
+  <T extends object>(fields: { [Name in keyof T]-?: Shape<T[Name]> }): Shape<T> =>
   (value) => {
     const given = Object(value);
     const entries = Object.entries<Shape<unknown>>(fields).map(([name, shape]) => [name, shape(given[name])]);
-    return Object.fromEntries(entries);
+    return Object.fromEntries(entries.filter(([, made]) => made !== undefined));
   };
 
 export interface MessageRef {
