@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { bareAddress, splitAddresses } from '@veltrane/desktop-core';
 import { hasAttachedFile } from './body.ts';
 import { normalise } from './normalise.ts';
 
@@ -51,6 +52,31 @@ test('the body tells the conversation, the list, the meeting and the words for t
   assert.match(read.text, /Hello there/);
   assert.doesNotMatch(read.text, /[<{]/);
   assert.equal(read.source, latin1);
+});
+
+test('people are stored as they read back, whatever they call themselves', async () => {
+  const cases: [name: string, address: string, stored: string][] = [
+    ['Jonas Weber', 'Jonas@b.c', 'Jonas Weber <Jonas@b.c>'],
+    ['Weber, Jonas', 'j@b.c', '"Weber, Jonas" <j@b.c>'],
+    ["'J@b.c'", 'j@b.c', 'j@b.c'],
+    ['Bank <help@bank.example>', 'x@b.c', '"Bank <help@bank.example>" <x@b.c>'],
+    ['A\r\nBcc:\u202e x\0', 'a@b.c', '"A Bcc: x" <a@b.c>'],
+    [`${'x'.repeat(199)}😀`, 'a@b.c', `${'x'.repeat(199)} <a@b.c>`],
+    // The part before the "@" as servers tell it, without its quotes.
+    ['Boss', 'boss@firm.example>@b.c', 'Boss <"boss@firm.example"@b.c>'],
+    ['', '<boss@firm.example>, x@b.c', '"boss@firm.example, x"@b.c'],
+  ];
+  const people = cases.map(([name, address]) => ({ name, address }));
+  const { to } = await normalise({ uid: 1, envelope: { to: people } });
+  assert.deepEqual(
+    to,
+    cases.map(([, , stored]) => stored),
+  );
+  assert.deepEqual(splitAddresses(to.join(', ')), to);
+  assert.deepEqual(to.slice(-3).map(bareAddress), ['a@b.c', '"boss@firm.example"@b.c', '"boss@firm.example, x"@b.c']);
+  const source = Buffer.from('From: J\xfcrgen <j@b.c>\r\n\r\n', 'latin1');
+  const ruined = { from: [{ name: 'J\ufffdrgen', address: 'j@b.c' }] };
+  assert.equal((await normalise({ uid: 1, source, envelope: ruined })).from, 'Jürgen <j@b.c>');
 });
 
 test('nothing in a message stops a fetch', async () => {

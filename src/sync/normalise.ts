@@ -1,5 +1,6 @@
 import { type Ms, parseInvite } from '@veltrane/desktop-core';
-import type { FetchMessageObject, MessageAddressObject } from 'imapflow';
+import type { FetchMessageObject } from 'imapflow';
+import { type Person, writtenPerson } from './people.ts';
 import { readAside } from './readers.ts';
 
 /** One message as it came from the server, flat, ready for the store. */
@@ -7,9 +8,9 @@ export interface FetchedMessage {
   uid: number;
   messageId: string | null;
   subject: string | null;
-  /** The sender's address, or the display name where there is no address. */
+  /** "Name <address>", or what there is of it. */
   from: string | null;
-  /** Addresses only: whose move a conversation is depends on comparing them. */
+  /** Each "Name <address>" or an address alone. */
   to: string[];
   cc: string[];
   inReplyTo: string | null;
@@ -42,9 +43,9 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     uid: fetched.uid,
     messageId: envelope.messageId || body?.messageId || null,
     subject: legible(envelope.subject) ?? body?.subject ?? (envelope.subject || null),
-    from: senderOf(envelope.from) ?? senderOf(body?.from ? [body.from] : []),
-    to: addressesOf(envelope.to ?? body?.to),
-    cc: addressesOf(envelope.cc ?? body?.cc),
+    from: senderOf(envelope.from, body?.from ? [body.from] : []),
+    to: recipientsOf(envelope.to, body?.to),
+    cc: recipientsOf(envelope.cc, body?.cc),
     inReplyTo: envelope.inReplyTo || body?.inReplyTo || null,
     references: body?.references.join(' ') || null,
     listUnsubscribe: body?.listUnsubscribe ?? null,
@@ -69,17 +70,25 @@ function meetingOf(calendar: string | null | undefined): Pick<FetchedMessage, 'c
   return { calendarUid: null, calendarMethod: null };
 }
 
-/** A subject in bare eight-bit text arrives ruined in the envelope; the message itself still holds its bytes. */
+/** What stands in bare eight-bit text arrives ruined in the envelope; the message itself still holds its bytes. */
 function legible(text: string | undefined): string | null {
   return text && !text.includes('\ufffd') ? text : null;
 }
 
-function senderOf(from: MessageAddressObject[] | undefined): string | null {
-  return from?.[0]?.address || from?.[0]?.name || null;
+function legiblePeople(listed: Person[] = [], read: Person[] = []): Person[] {
+  const ruined = listed.some(({ name }) => name && legible(name) === null);
+  return listed.length === 0 || (ruined && read.length > 0) ? read : listed;
 }
 
-function addressesOf(entries: MessageAddressObject[] | undefined): string[] {
-  return (entries ?? []).map((entry) => entry.address ?? '').filter((address) => address !== '');
+function senderOf(listed?: Person[], read?: Person[]): string | null {
+  const [sender] = legiblePeople(listed, read);
+  return (sender && writtenPerson(sender)) || null;
+}
+
+function recipientsOf(listed?: Person[], read?: Person[]): string[] {
+  return legiblePeople(listed, read)
+    .filter(({ address }) => address)
+    .map(writtenPerson);
 }
 
 function timeOf(date: Date | string | Ms | undefined): Ms | null {

@@ -98,17 +98,11 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
   const [first, last] = ['Harbour site visit on Thursday', 'Re: Quote for the workshop furniture'];
   await Promise.all([open(live, first), open(live, last)]);
   assert.deepEqual(await wordsOf(live, '.read-subj'), [last]);
-  assert.deepEqual(await wordsOf(live, '.read-msg .read-name'), [
-    'jonas.weber@contoso.example',
-    'You',
-    'jonas.weber@contoso.example',
-  ]);
+  assert.deepEqual(await wordsOf(live, '.read-msg .read-name'), ['Weber, Jonas', 'You', 'Weber, Jonas']);
   const unread = await live.run(({ items }) => items.filter((row) => row.unread).map((row) => row.subject));
   assert.deepEqual([unread.includes(first), unread.includes(last)], [true, false]);
 
-  assert.deepEqual(await wordsOf(live, '.thread-fold'), [
-    '4 earlier messages — ann.larsen@example.org, jonas.weber@contoso.example',
-  ]);
+  assert.deepEqual(await wordsOf(live, '.thread-fold'), ['4 earlier messages — Ann Larsen, Weber, Jonas']);
   await press(live, 'expand-thread');
   await live.until(() => document.querySelectorAll('.read-msg').length === 7);
   const times = await live.run(() =>
@@ -182,7 +176,7 @@ test('leaving a mailing list says first what will happen, and one Undo brings it
   await open(live, 'Lamps');
   await press(live, 'unsubscribe');
   assert.deepEqual(await wordsOf(live, '#leave-title, #leave-how, #leave-go'), [
-    'Unsubscribe from lamps@shop.example?',
+    'Unsubscribe from Lamps?',
     'Their page opens in your browser to finish.',
     'Open their page',
   ]);

@@ -4,6 +4,7 @@ import {
   addressList,
   addressOf,
   bareAddress,
+  displayName,
   fromHeader,
   lastAddressStart,
   looksLikeAddress,
@@ -58,6 +59,21 @@ test('the bare address is the one mail goes to', () => {
   for (const [value, address] of cases) assert.equal(bareAddress(value), address);
   assert.equal(addressOf('undisclosed-recipients:;'), null);
   assert.deepEqual(addressList('"Lind, Eva" <EVA@a.example>, bo@b.example'), ['eva@a.example', 'bo@b.example']);
+});
+
+test('people are shown by name, and nobody under the address of another', () => {
+  const cases: [value: string | null, shown: string][] = [
+    ['Eva Lind <eva@a.example>', 'Eva Lind'],
+    [fromHeader('eva@a.example', 'Lind, "E\\" Eva'), 'Lind, "E\\" Eva'],
+    ['"" <Eva@a.example>', 'Eva@a.example'],
+    ['<eva@a.example>', 'eva@a.example'],
+    ['Eva Lind', 'Eva Lind'],
+    [fromHeader('x@evil.example', 'boss@firm.example'), 'x@evil.example'],
+    [fromHeader('x@evil.example', 'Your Bank <help@bank.example>'), 'x@evil.example'],
+    [fromHeader('x@evil.example', 'boss\uff20firm.example'), 'x@evil.example'],
+    [null, ''],
+  ];
+  for (const [value, shown] of cases) assert.equal(displayName(value), shown);
 });
 
 test('an address needs both sides of its last at sign', () => {

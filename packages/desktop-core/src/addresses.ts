@@ -58,20 +58,43 @@ export function fromHeader(address: string, name: string | null | undefined): st
   return `"${shown.replace(/["\\]/g, '\\$&')}" <${bare}>`;
 }
 
-/** The text between an opening bracket at or after `from` and the next closing one; null when there is none. */
-function bracketedText(text: string, from: number): string | null {
-  let open = text.indexOf('<', from);
+/** The brackets around the address. One inside a quoted name is passed over when a real one follows. */
+function bracketsOf(text: string): { open: number; close: number } | null {
+  const named = text.includes('"') || text.includes('(');
+  let open = text.indexOf('<', named ? scan(text).brackets[0] : 0);
   while (text[open + 1] === '>' && open !== -1) open = text.indexOf('<', open + 1);
   const close = open === -1 ? -1 : text.indexOf('>', open);
-  return close === -1 ? null : text.slice(open + 1, close);
+  return close === -1 ? null : { open, close };
 }
 
-/** The address alone, in lower case. A bracket inside a quoted name is passed over when a real one follows. */
-export function bareAddress(value: string | null | undefined): string {
+/** The address alone, its letters as written. */
+export function justTheAddress(value: string | null | undefined): string {
   const text = value ?? '';
-  const named = text.includes('"') || text.includes('(');
-  const from = named ? (scan(text).brackets[0] ?? 0) : 0;
-  return (bracketedText(text, from) ?? text).trim().toLowerCase();
+  const brackets = bracketsOf(text);
+  return (brackets ? text.slice(brackets.open + 1, brackets.close) : text).trim();
+}
+
+/** The address alone, in lower case: what addresses are compared by. */
+export function bareAddress(value: string | null | undefined): string {
+  return justTheAddress(value).toLowerCase();
+}
+
+/**
+ * What somebody is called on the screen: the name, else the address. Anybody can write any name, so one that holds an
+ * address of its own is not believed: the true address is shown in its place.
+ */
+export function displayName(value: string | null | undefined): string {
+  const text = (value ?? '').trim();
+  const brackets = bracketsOf(text);
+  if (brackets?.close !== text.length - 1) return text.replace(/[<>]/g, '');
+  const name = text
+    .slice(0, brackets.open)
+    .trim()
+    .replace(/^"|"$/g, '')
+    .replace(/\\(["\\])/g, '$1')
+    .trim();
+  // Some letters only look like an "@".
+  return name === '' || name.normalize('NFKC').includes('@') ? justTheAddress(text) : name;
 }
 
 /** Whether a mail server can be handed this as an address. Only the server knows whether it exists. */
@@ -85,16 +108,9 @@ export function looksLikeAddress(value: string | null | undefined): boolean {
   return !domain.startsWith('.') && !domain.endsWith('.');
 }
 
-/** What a sender is filed under when mail is sorted by sender: the name, else the address. */
+/** What a sender is filed under when mail is sorted by sender. */
 export function senderSortKey(from: string | null | undefined): string {
-  const text = (from ?? '').trim();
-  const name = text
-    .slice(0, Math.max(text.indexOf('<'), 0))
-    .trim()
-    .replace(/^"/, '')
-    .replace(/"$/, '')
-    .trim();
-  return name === '' ? bareAddress(text) : name.toLowerCase();
+  return displayName(from).toLowerCase();
 }
 
 /** The bare address, or null when the text holds none. */

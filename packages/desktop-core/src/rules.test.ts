@@ -27,6 +27,7 @@ test('a condition matches what it says and nothing that merely resembles it', ()
     ['from', 'address', 'va@shop.example', false],
     ['from', 'is', 'eva@shop.example', true],
     ['from', 'starts', 'eva <', true],
+    ['to', 'is', 'lind, bo', true],
     ['to', 'address', 'bo@work.example', true],
     ['to', 'ends', '@club.example', true],
     ['subject', 'contains', 'invoice', true],

@@ -1,4 +1,4 @@
-import { addressOf, bareAddress, splitAddresses } from './addresses.ts';
+import { addressOf, bareAddress, displayName, splitAddresses } from './addresses.ts';
 import type { Ms } from './records.ts';
 
 export interface Rule {
@@ -101,7 +101,7 @@ function meetsAddress(op: string, written: string, wanted: string): boolean {
   const address = bareAddress(written);
   if (op === 'address') return address === bareAddress(wanted);
   if (op === 'domain') return address.includes('@') && address.split('@').at(-1) === wanted.replace(/^@/, '');
-  return meetsText(op, written, wanted) || meetsText(op, address, wanted);
+  return [written, address, displayName(written)].some((text) => meetsText(op, text, wanted));
 }
 
 function meetsText(op: string, written: string, wanted: string): boolean {

@@ -64,7 +64,7 @@ test('away, each person is answered once, and no list, no program and nothing un
   assert.deepEqual([replies, skipped], [0, []]);
   assert.deepEqual(sent, [
     {
-      to: 'bob@example.net',
+      to: 'Bob <bob@example.net>',
       subject: 'Re: Hello',
       text: 'Back on Monday.',
       inReplyTo: '<1@x>',

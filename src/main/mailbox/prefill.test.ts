@@ -10,7 +10,8 @@ test('a reply goes where the sender asks, from the address they wrote to', async
   const cases: [what: string, from: string, replyTo: string, all: boolean, to: string[], cc: string[]][] = [
     ['nothing asked', 'bob@b.test', '', false, ['bob@b.test'], []],
     ['to all', 'bob@b.test', '', true, ['bob@b.test'], ['cat@c.test']],
-    ['asked', 'bob@b.test', 'team@b.test, Boss <boss@b.test>', false, ['team@b.test', 'boss@b.test'], []],
+    ['by name', '"B, Bob" <BOB@b.test>', 'bob@b.test', true, ['"B, Bob" <BOB@b.test>'], ['cat@c.test']],
+    ['asked', 'bob@b.test', 'team@b.test, Boss <boss@b.test>', false, ['team@b.test', 'Boss <boss@b.test>'], []],
     ['asked, to all', 'bob@b.test', 'cat@c.test', true, ['cat@c.test'], []],
     ['asked to answer oneself', 'bob@b.test', 'ann@example.org', false, ['bob@b.test'], []],
     ['one’s own message', 'ann@example.org', 'team@b.test', false, ['cat@c.test'], []],

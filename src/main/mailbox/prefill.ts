@@ -1,4 +1,4 @@
-import { addressOf, bareAddress, type MessageRow } from '@veltrane/desktop-core';
+import { bareAddress, type MessageRow, splitAddresses } from '@veltrane/desktop-core';
 import {
   composeBody,
   forwardSubject,
@@ -7,6 +7,7 @@ import {
   type ReplyHeaders,
   replyHeaders,
 } from '../../send/answering.ts';
+import { writtenPerson } from '../../sync/people.ts';
 import type { ForwardPrefill, ReplyPrefill } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, type OpenedMessage, storedMessage } from './reader.ts';
@@ -39,17 +40,25 @@ export async function replyDraft(
 /** Where the sender asks for replies; none when nothing is asked or the message cannot be read. */
 async function wantedRepliesTo(mailbox: Mailbox, { blob_hash }: MessageRow): Promise<string[]> {
   const parsed = blob_hash ? await mailbox.bodies.parsed(blob_hash).catch(() => null) : null;
-  return parsed?.replyTo.flatMap(({ address }) => addressOf(address) ?? []) ?? [];
+  return parsed?.replyTo.filter(({ address }) => address.includes('@')).map(writtenPerson) ?? [];
 }
 
 /** What the person sent themselves goes on to the people they wrote to, wherever they wanted answers. */
 function headersOf(row: MessageRow, repliesTo: string[], options: { self: string[]; all: boolean }): ReplyHeaders {
   const own = options.self.map(bareAddress);
-  const asked = own.includes(bareAddress(row.from_addr)) ? [] : repliesTo.filter((address) => !own.includes(address));
-  const [replyTo, ...others] = asked;
+  const asked = own.includes(bareAddress(row.from_addr)) ? [] : repliesTo.map(bareAddress);
+  const [replyTo, ...others] = asked.filter((address) => !own.includes(address));
   const headers = replyHeaders({ ...row, replyTo }, options);
   const to = [...new Set([...headers.to, ...others])];
-  return { ...headers, to, cc: headers.cc.filter((address) => !to.includes(address)) };
+  const cc = headers.cc.filter((address) => !to.includes(address));
+  const named = withNames([row.cc_addrs, row.to_addrs, row.from_addr, ...repliesTo].flatMap(splitAddresses));
+  return { ...headers, to: to.map(named), cc: cc.map(named) };
+}
+
+/** Gives an address the name that stands beside it in the message; the last one counts. */
+function withNames(people: string[]): (address: string) => string {
+  const names = new Map(people.filter((person) => person.includes('<')).map((person) => [bareAddress(person), person]));
+  return (address) => names.get(address) ?? address;
 }
 
 export async function forwardDraft(

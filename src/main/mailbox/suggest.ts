@@ -1,4 +1,4 @@
-import { bareAddress, splitAddresses } from '@veltrane/desktop-core';
+import { bareAddress, fromHeader, splitAddresses } from '@veltrane/desktop-core';
 import type { AddressSuggestion } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 
@@ -100,10 +100,9 @@ function noteCorrespondents(people: People, { store }: Mailbox, accountId: numbe
 
 function noteAddressBook(people: People, { store }: Mailbox, needle: string): void {
   for (const person of store.findContacts({ term: needle, limit: MOST_FROM_BOOK })) {
-    const name = person.display_name.trim();
     for (const { kind, value } of person.fields) {
       if (kind !== 'email' || value === '') continue;
-      const tally = people.note(name ? `${name} <${value}>` : value, 0, 0);
+      const tally = people.note(fromHeader(value, person.display_name), 0, 0);
       if (tally) tally.inBook = true;
     }
   }

@@ -1,5 +1,5 @@
 import { VTR_ICONS } from '../icons.ts';
-import { hueFor, initials } from './words.ts';
+import { hueFor, initials, justTheAddress } from './words.ts';
 
 // Everything on screen is built element by element, never from markup: subjects, senders and bodies are written by
 // strangers.
@@ -75,7 +75,7 @@ export function avatar(address: string, { outbound = false } = {}): HTMLSpanElem
   const disc = make('span', outbound ? 'avatar avatar-me' : 'avatar', initials(address));
   disc.ariaHidden = 'true';
   if (outbound) return disc;
-  const hue = hueFor(address.toLowerCase());
+  const hue = hueFor(justTheAddress(address).toLowerCase());
   disc.style.background = `hsl(${hue} 62% 92%)`;
   disc.style.color = `hsl(${hue} 55% 28%)`;
   return disc;

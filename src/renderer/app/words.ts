@@ -1,10 +1,12 @@
+import { displayName, justTheAddress } from '../addresses.ts';
+
+export { displayName, justTheAddress };
+
 export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
 
 /** The one or two letters of an avatar. */
 export function initials(nameOrAddress: string | null | undefined): string {
-  const text = (nameOrAddress ?? '').trim();
-  const address = /<([^>]+)>/.exec(text)?.[1] ?? text;
-  const [first, second] = (address.split('@')[0] ?? '').split(/[.\-_+\s]+/).filter(Boolean);
+  const [first, second] = (justTheAddress(nameOrAddress).split('@')[0] ?? '').split(/[.\-_+\s]+/).filter(Boolean);
   if (!first) return '?';
   const letters = second ? [...first].slice(0, 1).concat([...second].slice(0, 1)) : [...first].slice(0, 2);
   return letters.join('').toUpperCase();
@@ -15,19 +17,6 @@ export function hueFor(text: string): number {
   let hue = 0;
   for (const character of text) hue = (hue * 31 + character.charCodeAt(0)) % 360;
   return hue;
-}
-
-/** The name of "Name <address>", else the text without brackets. */
-export function displayName(value: string | null | undefined): string {
-  const text = (value ?? '').trim();
-  const name = /^"?([^"<]*)"?\s*<[^>]+>$/.exec(text)?.[1]?.trim();
-  return name || text.replace(/[<>]/g, '');
-}
-
-/** The address of "Name <address>", its letters as written. */
-export function justTheAddress(from: string | null | undefined): string {
-  const text = from ?? '';
-  return (/<([^>]*)>/.exec(text)?.[1] ?? text).trim();
 }
 
 // Made once: a list shows hundreds of times, and making one of these takes longer than the rest of a row.

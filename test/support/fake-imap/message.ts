@@ -34,6 +34,9 @@ function internalDate(date: Date): string {
   return `${day}-${month}-${year} ${time} +0000`;
 }
 
+const OUTER_COMMA = /,(?=(?:[^"]*"[^"]*")*[^"]*$)/;
+const PERSON = /^\s*(?:(?:"((?:[^"\\]|\\.)*)"|([^"<]*?))\s*<)?([^<>\s@]+)@([^<>\s@]+)>?\s*$/;
+
 /** RFC 3501, section 7.4.2. */
 function envelopeOf(message: FakeMessage): string {
   const text = (name: string) => {
@@ -41,9 +44,10 @@ function envelopeOf(message: FakeMessage): string {
     return value === null ? 'NIL' : quoted(value);
   };
   const people = (name: string) => {
-    const entries = (headerOf(message, name) ?? '').split(',').flatMap((entry) => {
-      const [, label, user, host] = /^\s*(?:"?([^"<]*?)"?\s*<)?([^<>\s@]+)@([^<>\s@]+)>?\s*$/.exec(entry) ?? [];
+    const entries = (headerOf(message, name) ?? '').split(OUTER_COMMA).flatMap((entry) => {
+      const [, inQuotes, plain, user, host] = PERSON.exec(entry) ?? [];
       if (!user || !host) return [];
+      const label = inQuotes?.replace(/\\(.)/g, '$1') || plain;
       return [`(${label ? quoted(label) : 'NIL'} NIL ${quoted(user)} ${quoted(host)})`];
     });
     return entries.length > 0 ? `(${entries.join('')})` : 'NIL';

@@ -2,7 +2,7 @@ import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { avatar, make, textButton } from '../elements.ts';
 import { sayShort } from '../notices.ts';
 import { accounts, drawnForPaper } from '../state.ts';
-import { displayName, fmtDate } from '../words.ts';
+import { displayName, fmtDate, justTheAddress } from '../words.ts';
 import { arrivesLater } from './arrivals.ts';
 import { attachmentList } from './attachments.ts';
 import { paintInvite } from './invitation.ts';
@@ -47,6 +47,7 @@ export function messageBlock(opened: OpenedMessage, message: ReadMessage, inThre
 function heading(opened: OpenedMessage, message: ReadMessage): HTMLElement {
   const { outbound, from, date, unsubscribe } = opened;
   const name = make('strong', 'read-name', outbound ? 'You' : displayName(from));
+  name.title = justTheAddress(from);
   const who = make('div', 'read-who', name, ' ', make('time', 'read-time', fmtDate(date)));
   who.append(...recipientLine('To', opened.to, message), ...recipientLine('Copy to', opened.cc, message));
   const top = make('header', 'read-meta', avatar(from, { outbound }), who);
@@ -61,10 +62,12 @@ function heading(opened: OpenedMessage, message: ReadMessage): HTMLElement {
 
 function recipientLine(label: string, addresses: string[], { accountId }: ReadMessage): HTMLElement[] {
   const own = accounts.find(({ id }) => id === accountId)?.email.toLowerCase();
-  const names = addresses.filter(Boolean).map((address) => (address.toLowerCase() === own ? 'you' : address));
+  const isOwn = (address: string): boolean => justTheAddress(address).toLowerCase() === own;
+  const names = addresses.filter(Boolean).map((address) => (isOwn(address) ? 'you' : displayName(address)));
   if (names.length === 0) return [];
   const most = drawnForPaper ? names.length : RECIPIENTS_SHOWN;
   const shown = make('span', '', names.slice(0, most).join(', '));
+  shown.title = addresses.filter(Boolean).map(justTheAddress).join(', ');
   const line = make('p', 'read-to fine', make('span', 'read-to-label', `${label} `), shown);
   const rest = names.length - most;
   if (rest > 0) {
