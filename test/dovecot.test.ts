@@ -37,7 +37,10 @@ test('a real mail server is filled, fetched, searched, tidied and emptied', {
   assert.deepEqual([fetched, complete], [121, true]);
   const [first, second] = held('INBOX');
   assert.ok(first && second);
-  assert.deepEqual([first.subject, first.from_addr, store.getBlob(first.blob_hash)], ['odd', 'Ann <ann@example.org>', odd]);
+  assert.deepEqual(
+    [first.subject, first.from_addr, store.getBlob(first.blob_hash)],
+    ['odd', 'Ann <ann@example.org>', odd],
+  );
   const { uidvalidity } = first;
 
   assert.deepEqual(await client.searchServer('INBOX', { subject: 'odd', seen: false }), { uids: [1], uidvalidity });
