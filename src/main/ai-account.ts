@@ -57,8 +57,11 @@ export function applyAttachUrl(link: string | null): AttachmentState | null {
     return null;
   }
   try {
-    const state = store.attachment.attach({ kind, serverUrl });
-    store.secrets(secureStorageBackend(safeStorage)).put('attach', 'token', token);
+    // Where the token cannot be sealed, nothing is connected.
+    const state = store.transaction(() => {
+      store.secrets(secureStorageBackend(safeStorage)).put('attach', 'token', token);
+      return store.attachment.attach({ kind, serverUrl });
+    });
     log('connected', state.kind);
     send('vtr:attached', { kind: state.kind });
     return state;

@@ -1,4 +1,9 @@
 import './name.ts';
+import { bootFailed } from './faults.ts';
 import { launch } from './launch.ts';
 
-launch();
+try {
+  launch();
+} catch (failure) {
+  bootFailed(failure);
+}

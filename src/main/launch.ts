@@ -3,9 +3,10 @@ import { registerPages } from '../shell/pages.ts';
 import { boot } from './boot.ts';
 import { checkAsked, runCheck } from './checks.ts';
 import { bootFailed } from './faults.ts';
+import { frame } from './frame.ts';
 import { actOnArguments, openUrl } from './intents.ts';
 import { showWindow } from './main-window.ts';
-import { leave } from './quit.ts';
+import { leave, quit } from './quit.ts';
 
 /** Picks the one thing this process is for. Nothing may wait before it returns: the shell may become ready meanwhile. */
 export function launch(): void {
@@ -33,7 +34,9 @@ export function launch(): void {
     openUrl(url);
   });
   app.on('before-quit', leave);
-  // Without a listener the shell would quit here; the program goes on in the notification area.
-  app.on('window-all-closed', () => {});
+  // The program goes on in the notification area. Without an icon there, nobody could reach it any more.
+  app.on('window-all-closed', () => {
+    if (!frame.tray?.hasIcon()) quit();
+  });
   app.whenReady().then(boot).catch(bootFailed);
 }

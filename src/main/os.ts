@@ -1,5 +1,6 @@
 import { badgeLabel, badgePng } from '@veltrane/desktop-core';
 import { app, type BrowserWindow, nativeImage, powerMonitor } from '../shell/index.ts';
+import { messageOf } from './log.ts';
 
 // Conveniences of the operating system. Where one is missing or refused the answer is false and mail goes on arriving.
 
@@ -51,7 +52,7 @@ export function syncOnWake(fetch: () => void, { log }: { log: (line: string) => 
     try {
       fetch();
     } catch (failure) {
-      log(failure instanceof Error ? failure.message : String(failure));
+      log(messageOf(failure));
     }
   };
   try {

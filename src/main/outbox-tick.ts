@@ -2,13 +2,15 @@ import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';
 import type { Mailbox } from './mailbox/index.ts';
 
+const report = (failure: unknown): void => tagged('outbox')(messageOf(failure));
+
 /** Every mailbox at once, each against its own server; a tick does not wait for the one before. */
 export function outboxTick(): void {
-  const { mailbox } = frame;
-  if (!mailbox) return;
-  for (const { id } of mailbox.list()) {
-    sendOne(mailbox, id).catch((failure) => tagged('outbox')(messageOf(failure)));
-  }
+  if (frame.mailbox) sendAll(frame.mailbox).catch(report);
+}
+
+async function sendAll(mailbox: Mailbox): Promise<void> {
+  for (const { id } of mailbox.list()) sendOne(mailbox, id).catch(report);
 }
 
 async function sendOne(mailbox: Mailbox, accountId: number): Promise<void> {

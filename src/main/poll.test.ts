@@ -3,7 +3,7 @@ import { beforeEach, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '@veltrane/desktop-core';
 import type { BrowserWindow } from '../shell/index.ts';
-import { frame } from './frame.ts';
+import { built, frame } from './frame.ts';
 import type { Mailbox } from './mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
 
@@ -71,9 +71,17 @@ test('a fetch that fails is one line in the log', async (t) => {
   };
   poll();
   await turn();
+  built('mailbox').list = () => {
+    throw new Error('The disk is full.');
+  };
+  poll();
+  await turn();
   assert.deepEqual(
     log.mock.calls.map((call) => call.arguments),
-    [['[sync]', 'The server did not answer.']],
+    [
+      ['[sync]', 'The server did not answer.'],
+      ['[sync]', 'The disk is full.'],
+    ],
   );
   assert.deepEqual(told, []);
 });

@@ -7,6 +7,7 @@ import { send } from './push.ts';
 import { SITE_SHOTS } from './switches.ts';
 
 const log = tagged('sync');
+const report = (failure: unknown): void => log(messageOf(failure));
 
 /** Minutes between fetches. 0 is "only when asked". */
 export const CHECK_CHOICES: readonly number[] = Object.freeze([2, 5, 10, 15, 30, 0]);
@@ -32,10 +33,11 @@ const triage = (mailbox: Mailbox, accountId: number) => ({ accountId, skipFolder
 /** Fetches every mailbox, all at the same time. Nobody waits for it and it never opens a dialog. */
 export function poll(): void {
   const { mailbox, store } = frame;
-  if (!mailbox || !store || SITE_SHOTS) return;
-  for (const { id, hasPassword } of mailbox.list()) {
-    if (hasPassword) fetchOne(mailbox, store, id).catch((failure) => log(messageOf(failure)));
-  }
+  if (mailbox && store && !SITE_SHOTS) fetchAll(mailbox, store).catch(report);
+}
+
+async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
+  for (const { id, hasPassword } of mailbox.list()) if (hasPassword) fetchOne(mailbox, store, id).catch(report);
 }
 
 async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {

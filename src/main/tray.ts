@@ -1,4 +1,5 @@
-import { app, type BrowserWindow } from '../shell/index.ts';
+import type { BrowserWindow } from '../shell/index.ts';
+import { quit as quitProgram } from './quit.ts';
 import type { MailTray } from './services.ts';
 
 /**
@@ -9,10 +10,7 @@ export function closeToTray(
   window: BrowserWindow,
   tray: MailTray | null,
   state: { quitting: boolean },
-  quit = (): void => {
-    state.quitting = true;
-    app.quit();
-  },
+  quit = quitProgram,
 ): void {
   window.on('close', (event) => {
     if (state.quitting) return;

@@ -37,7 +37,7 @@ export function registerIpc(): void {
     ipcMain.handle(printWindowChannel(name), answering(printWindowOperations[name], printWindowHandlers[name]));
   }
   ipcMain.on('vtr:context-hint', (event, hint: unknown) => {
-    refuseStrangers(event);
+    if (!isOurs(event)) return;
     frame.lastContextHint = typeof hint === 'object' && hint !== null ? { kind: 'none', ...hint } : { kind: 'none' };
   });
 }
@@ -46,11 +46,9 @@ export function registerIpc(): void {
 const answering =
   (shapes: readonly Shape<unknown>[], handler: (...given: never[]) => unknown) =>
   (event: IpcMainInvokeEvent, ...sent: unknown[]): unknown => {
-    refuseStrangers(event);
+    if (!isOurs(event)) throw new Error('Only the pages of this program may ask.');
     return Reflect.apply(handler, undefined, [...shaped(shapes, sent), event.sender]);
   };
 
 /** Our pages have no frames in them, so the page's own address says who asks. */
-function refuseStrangers({ sender }: Pick<IpcMainInvokeEvent, 'sender'>): void {
-  if (!sender.getURL().startsWith(pageUrl(''))) throw new Error('Only the pages of this program may ask.');
-}
+const isOurs = ({ sender }: Pick<IpcMainInvokeEvent, 'sender'>): boolean => sender.getURL().startsWith(pageUrl(''));

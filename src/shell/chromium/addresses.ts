@@ -12,6 +12,6 @@ export function toEngine(url: string): string {
 }
 
 export function fromEngine(url: string): string {
-  const [, host, scheme, rest] = /^https:\/\/([^/?#]+)\.([^./?#]+)\.invalid(.*)$/.exec(url) ?? [];
+  const [, host, scheme, rest] = /^https:\/\/([^/?#]+)\.([^./?#]+)\.invalid(?![^/?#])(.*)$/.exec(url) ?? [];
   return scheme && schemes.has(scheme) ? `${scheme}://${host}${rest}` : url;
 }

@@ -1,12 +1,13 @@
 import { EventEmitter, once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Electron from 'electron';
 import { desktopEntries } from './desktop-entries.ts';
 import { findProgram, killEngine, onEngineLost, stopEngine, switches } from './engine.ts';
 import { refusable } from './events.ts';
 import { beforeReady, happened } from './hooks.ts';
-import { handOver, holdsLock, type Launch, takeLock } from './instance.ts';
+import { handOver, holdsLock, type Launch, releaseLock, takeLock } from './instance.ts';
 import { getPath, program, setPath } from './paths.ts';
 import { isHeadless, isTesting } from './testing.ts';
 import { BrowserWindow } from './window.ts';
@@ -28,6 +29,9 @@ type Calls =
 
 /** The longest a timer can wait: one of them keeps the program alive while it has no window. */
 const FOREVER_MS = 2 ** 31 - 1;
+
+/** What a quit waits for all windows together: an engine that hangs must not keep the program. */
+const CLOSING_LIMIT_MS = 2000;
 
 class App extends EventEmitter implements Pick<Electron.App, Calls> {
   /** A packaged program is bundled; the sources run as they are. */
@@ -106,17 +110,16 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
 
   async #start(): Promise<void> {
     if (this.#state !== 'starting') return;
-    if (!findProgram()) {
-      throw new Error('Chromium draws the windows and is not installed. Install the package "chromium".');
-    }
+    // Said at once: without a display the first window may come much later.
+    findProgram();
     if (isHeadless() && !isTesting()) console.error('There is no display: the program runs without a window.');
     await Promise.all(beforeReady.map((prepare) => prepare()));
     // Somebody may have asked to quit meanwhile.
     if (this.#state !== 'starting') return;
     this.#state = 'ready';
     setInterval(() => {}, FOREVER_MS);
-    // Only once: a program that does not manage to quit can still be ended.
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+    // A terminal and whoever started the program may both send one.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
     this.emit('ready');
     this.#ready.resolve();
   }
@@ -149,21 +152,18 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
       this.#state = before;
       return;
     }
+    releaseLock();
     void this.#end(windows.filter((window) => !window.isDestroyed()));
   }
 
   async #end(windows: BrowserWindow[]): Promise<void> {
     const closing = windows.map((window) => ({ window, closed: once(window, 'closed') }));
+    const limit = sleep(CLOSING_LIMIT_MS);
     for (const { window, closed } of closing) {
       window.destroy();
-      await closed;
+      await Promise.race([closed, limit]);
     }
-    const event = refusable({});
-    this.emit('will-quit', event);
-    if (event.defaultPrevented) {
-      this.#state = 'ready';
-      return;
-    }
+    this.emit('will-quit', refusable({}));
     await this.#handingOver;
     await stopEngine();
     process.exit();

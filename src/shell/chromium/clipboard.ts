@@ -1,5 +1,5 @@
 import type * as Electron from 'electron';
-import { engine } from './engine.ts';
+import { findBrowser } from './engine.ts';
 import { isHeadless } from './testing.ts';
 import { BrowserWindow } from './window.ts';
 
@@ -34,7 +34,7 @@ export const clipboard = {
 /** Only check runs read: a person's clipboard would need their consent at every turn. */
 async function read(code: string): Promise<unknown> {
   if (!isHeadless()) throw new Error('The clipboard of a person at work is not read.');
-  const browser = await engine.browser();
+  const browser = await findBrowser();
   const setRead = (setting: 'granted' | 'denied') =>
     browser.send('Browser.setPermission', { permission: { name: 'clipboard-read' }, setting });
   await setRead('granted');

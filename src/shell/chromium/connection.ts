@@ -1,6 +1,14 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Answer, Report } from './devtools.ts';
-import type { Session } from './seams.ts';
+
+/** One conversation with the engine: with the browser itself or with one page. */
+export interface Session {
+  /** Rejects when the engine refuses, and when the page or the engine is gone. */
+  send<Method extends string>(method: Method, params?: object): Promise<Answer<Method>>;
+  /** The same for what nobody waits for: a page that is gone is no failure, any other refusal is logged. */
+  tell(method: string, params?: object): void;
+  on<Method extends string>(method: Method, listener: (report: Report<Method>) => void): void;
+}
 
 /** What a command gets that can no longer be answered: the page or the whole engine has ended. */
 export class EngineGone extends Error {
@@ -99,10 +107,13 @@ export class Connection {
     const waiting = this.#waiting.get(message.id);
     if (!waiting) return;
     this.#waiting.delete(message.id);
-    if (message.error) waiting.reject(new Error(`${waiting.method}: ${message.error.message}`));
+    if (message.error) waiting.reject(refusalOf(waiting.method, message.error.message));
     else waiting.resolve(message.result);
   }
 }
+
+const refusalOf = (method: string, reason: string): Error =>
+  new (reason === 'Target crashed' ? EngineGone : Error)(`${method}: ${reason}`);
 
 /** One conversation over the pipe. It also reports 'closed', once, when its page or the engine has ended. */
 export class Channel implements Session {

@@ -1,6 +1,6 @@
 import { fromEngine } from './addresses.ts';
 import type { RemoteValue } from './devtools.ts';
-import type { Page } from './seams.ts';
+import type { EnginePage } from './page.ts';
 
 export interface ConsoleMessage {
   level: 'info' | 'warning' | 'error' | 'debug';
@@ -21,7 +21,7 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
 const OWN_DOING = "Blocked attempt to show a 'beforeunload' confirmation panel";
 
 /** The engine tells of a page's complaints in three ways: refusals of the page's policy come only in the last. */
-export function watchConsole(page: Page, tell: (message: ConsoleMessage) => void): void {
+export function watchConsole(page: EnginePage, tell: (message: ConsoleMessage) => void): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const place = stackTrace?.callFrames[0];
     tell({

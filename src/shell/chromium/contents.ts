@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type * as Electron from 'electron';
 import { fromEngine } from './addresses.ts';
-import { logUnlessGone } from './connection.ts';
+import { logUnlessGone, type Session } from './connection.ts';
 import { watchConsole } from './console.ts';
 import { nativeImage, type Picture } from './desktop.ts';
 import { openPage } from './engine.ts';
@@ -13,7 +13,6 @@ import { serveBridge } from './ipc.ts';
 import { LoadFailure, Loading } from './loading.ts';
 import { EnginePage, resultOf } from './page.ts';
 import { getPrinters } from './print.ts';
-import type { Session } from './seams.ts';
 import { answerRequest, documentAddress, type PageSession, session } from './session.ts';
 import { isHeadless } from './testing.ts';
 

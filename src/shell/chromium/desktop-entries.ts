@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { App } from 'electron';
-import { program } from './paths.ts';
+import { program, settingsFolder } from './paths.ts';
 import { isHeadless } from './testing.ts';
 
 /** The entry of the installed package, by which the desktop knows the program. */
@@ -44,14 +44,11 @@ export const desktopEntries = {
   getLoginItemSettings(): Pick<Electron.LoginItemSettings, 'openAtLogin'>;
 };
 
-const settingsFile = (...names: string[]): string =>
-  join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), ...names);
-
-const loginFile = (): string => settingsFile('autostart', ENTRY);
+const loginFile = (): string => join(settingsFolder(), 'autostart', ENTRY);
 
 /** As the person's own settings say. Asking the desktop's tool takes 70 ms, which every start would wait for. */
 function isChosen(scheme: string): boolean {
-  const file = settingsFile('mimeapps.list');
+  const file = join(settingsFolder(), 'mimeapps.list');
   return existsSync(file) && readFileSync(file, 'utf8').includes(`\nx-scheme-handler/${scheme}=${ENTRY}`);
 }
 

@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type * as Electron from 'electron';
 import { openBus, withPatience } from './bus.ts';
-import { engine } from './engine.ts';
+import { findBrowser } from './engine.ts';
 import { beforeReady, onNewPage } from './hooks.ts';
-import type { Page } from './seams.ts';
+import type { EnginePage } from './page.ts';
 import { isHeadless, record, testing } from './testing.ts';
 
 export { clipboard } from './clipboard.ts';
@@ -30,7 +30,7 @@ export const shell = {
 
 type Theme = Electron.NativeTheme['themeSource'];
 let theme: Theme = 'system';
-const pages = new Set<Page>();
+const pages = new Set<EnginePage>();
 
 export const nativeTheme = {
   get themeSource(): Theme {
@@ -48,7 +48,7 @@ onNewPage.push((page) => {
   showTheme(page);
 });
 
-function showTheme(page: Page): void {
+function showTheme(page: EnginePage): void {
   // An empty value lifts the override: the engine then follows the desktop. Check runs must not depend on one.
   const value = theme !== 'system' ? theme : isHeadless() ? 'light' : '';
   page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
@@ -61,7 +61,7 @@ beforeReady.push(readDisplays);
 
 async function readDisplays(): Promise<void> {
   if (isHeadless()) return;
-  const browser = await engine.browser();
+  const browser = await findBrowser();
   const { screenInfos } = await browser.send('Emulation.getScreenInfos');
   const inOrder = screenInfos.toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary));
   displays = inOrder.map(({ left, top, width, height, availLeft, availTop, availWidth, availHeight }) => ({

@@ -1,5 +1,7 @@
 import { execFile, spawnSync } from 'node:child_process';
+import { resolve } from 'node:path';
 import type { Dialog, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { getPath } from './paths.ts';
 import { isHeadless, record, takeDialogAnswer } from './testing.ts';
 import { BrowserWindow } from './window.ts';
 
@@ -8,7 +10,8 @@ export interface FileQuestion {
   folder: boolean;
   several: boolean;
   title: string | undefined;
-  start: string | undefined;
+  /** A file's whole place, or a folder with its closing slash. */
+  start: string;
   filters: { name: string; extensions: string[] }[];
 }
 
@@ -53,10 +56,11 @@ async function ask(
     if (answer === 'cancel') return [];
     return 'filePaths' in answer ? answer.filePaths : [answer.filePath];
   }
+  const documents = getPath('documents');
   const question: FileQuestion = {
     ...wanted,
     title: options.title,
-    start: options.defaultPath,
+    start: options.defaultPath ? resolve(documents, options.defaultPath) : `${documents}/`,
     filters: options.filters ?? [],
   };
   for (const { program, write } of ASKERS) {
@@ -101,7 +105,7 @@ export function zenityArguments({ save, folder, several, title, start, filters }
     ...(folder ? ['--directory'] : []),
     ...(several ? ['--multiple'] : []),
     ...(title ? [`--title=${title}`] : []),
-    ...(start ? [`--filename=${start}`] : []),
+    `--filename=${start}`,
     ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
   ];
 }
@@ -112,7 +116,7 @@ export function kdialogArguments({ save, folder, several, title, start, filters 
   return [
     ...(title ? ['--title', title] : []),
     ...(several ? ['--multiple', '--separate-output'] : []),
-    ...[kind, start ?? '.'],
+    ...[kind, start],
     ...(folder || shown.length === 0 ? [] : [shown.join('\n')]),
   ];
 }

@@ -7,7 +7,6 @@ import type { Reports, TargetInfo } from './devtools.ts';
 import { getPath } from './paths.ts';
 import { prepareProfile } from './profile.ts';
 import { refuseEverything } from './refusals.ts';
-import type { Engine } from './seams.ts';
 import { isHeadless } from './testing.ts';
 
 /** Names under which distributions ship the engine. */
@@ -46,17 +45,14 @@ let lastWindow = 0;
 const expected = new Map<string, (page: OpenedPage) => void>();
 const whenLost: (() => void)[] = [];
 
-export const engine: Engine = {
-  async browser() {
-    return (await start()).connection.browser;
-  },
-};
+/** The conversation with the browser itself, which starts when it is not running. */
+export const findBrowser = async (): Promise<Channel> => (await start()).connection.browser;
 
 /** Runs when the engine ends without having been asked: crashed, or killed by the system. */
 export const onEngineLost = (listener: () => void): void => void whenLost.push(listener);
 
-/** The engine's program, or undefined when none is installed. */
-export function findProgram(): string | undefined {
+/** The engine's program. */
+export function findProgram(): string {
   for (const name of PROGRAMS) {
     for (const folder of (process.env.PATH ?? '').split(delimiter)) {
       const file = join(folder, name);
@@ -68,7 +64,7 @@ export function findProgram(): string | undefined {
       }
     }
   }
-  return undefined;
+  throw new Error('Chromium draws the windows and is not installed. Install the package "chromium".');
 }
 
 /** Opens a window whose page waits: nothing in it runs before `Runtime.runIfWaitingForDebugger`. */
@@ -89,7 +85,10 @@ export async function openPage(): Promise<OpenedPage> {
     connection.browser.tell('Target.createTarget', { url: address, newWindow: true, background: true });
   } else {
     // Only a second start opens a window without tabs and address bar: it hands the wish to the running one and ends.
-    spawn(program(), [...flags, `--app=${address}`], { env: environment, stdio: 'ignore' }).on('error', console.error);
+    spawn(findProgram(), [...flags, `--app=${address}`], { env: environment, stdio: 'ignore' }).on(
+      'error',
+      console.error,
+    );
   }
   return arrival;
 }
@@ -120,7 +119,7 @@ async function launch(): Promise<Running> {
   prepareProfile(folder);
   const flags = flagsFor(folder);
   const environment = { ...process.env, PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}` };
-  const child = spawn(program(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
+  const child = spawn(findProgram(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
     env: environment,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   });
@@ -182,12 +181,6 @@ function flagsFor(folder: string): string[] {
     if (!isHeadless()) console.error('Running as root: pages are shown without the sandbox that shuts them in.');
   }
   return flags;
-}
-
-function program(): string {
-  const file = findProgram();
-  if (!file) throw new Error('Chromium draws the windows and is not installed. Install the package "chromium".');
-  return file;
 }
 
 function attached(connection: Connection, report: Reports['Target.attachedToTarget']): void {

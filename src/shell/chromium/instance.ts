@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, openSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { connect, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
+import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -11,13 +9,14 @@ export interface Launch {
   cwd: string;
 }
 
-/** The system cuts a socket's path at 108 bytes. */
-const LONGEST_SOCKET_PATH = 100;
+/** Two copies that start together both find the lock taken for a moment: each tries again before it gives up. */
+const CONTEST_MS = 100;
 
 /** The holder may have taken the lock a moment ago and not be listening yet. */
 const HAND_OVER_LIMIT_MS = 2000;
 
 let lock: { close(): void } | undefined;
+let server: Server | undefined;
 
 /**
  * Makes this copy the only one that runs on the folder, and has it hear of later launches. False when another copy is.
@@ -27,36 +26,47 @@ export function takeLock(folder: string, launched: (launch: Launch) => void): bo
   if (lock) return true;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const Database: typeof import('better-sqlite3') = createRequire(import.meta.url)('better-sqlite3');
-  const file = new Database(join(folder, 'instance.lock'), { timeout: 0 });
+  const file = new Database(join(folder, 'instance.lock'), { timeout: CONTEST_MS });
   try {
-    file.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+    file.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     file.close();
     if (error instanceof Error && 'code' in error && error.code === 'SQLITE_BUSY') return false;
     throw error;
   }
   lock = file;
-  listen(socketPath(folder), launched);
+  listen(socketIn(folder), launched);
   return true;
+}
+
+/** The next launch becomes a copy of its own, even while this one still needs a moment to end. */
+export function releaseLock(): void {
+  server?.close();
+  lock?.close();
+  lock = undefined;
 }
 
 export const holdsLock = (): boolean => lock !== undefined;
 
 /** Gives this launch to the copy that holds the lock. Resolves when it was taken, or when nobody took it in time. */
 export async function handOver(folder: string, launch: Launch): Promise<void> {
+  const socket = socketIn(folder);
   const limit = Date.now() + HAND_OVER_LIMIT_MS;
-  while (!(await deliver(socketPath(folder), launch)) && Date.now() < limit) await sleep(50);
+  while (!(await deliver(socket, launch))) {
+    if (Date.now() > limit) return console.error('Another copy is running and does not answer.');
+    await sleep(50);
+  }
 }
 
 function listen(path: string, launched: (launch: Launch) => void): void {
   rmSync(path, { force: true });
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
+  server = createServer({ allowHalfOpen: true }, (socket) => {
     const pieces: Buffer[] = [];
     socket.on('data', (piece) => pieces.push(piece));
     socket.on('error', () => socket.destroy());
     socket.on('end', () => {
       const launch = readLaunch(Buffer.concat(pieces).toString('utf8'));
-      if (!launch) return socket.destroy();
+      if (!launch || !lock) return socket.destroy();
       socket.end('taken');
       launched(launch);
     });
@@ -93,9 +103,5 @@ function deliver(path: string, launch: Launch): Promise<boolean> {
   });
 }
 
-function socketPath(folder: string): string {
-  const path = join(folder, 'instance.sock');
-  if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH) return path;
-  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16);
-  return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}.sock`);
-}
+/** The system cuts a socket's path at 108 bytes, so the folder goes by its number. */
+const socketIn = (folder: string): string => `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`;

@@ -1,4 +1,4 @@
-import { engine } from './engine.ts';
+import { findBrowser } from './engine.ts';
 import type { BrowserWindow } from './window.ts';
 
 export interface Role {
@@ -59,6 +59,6 @@ export const ROLES = {
 export type RoleName = keyof typeof ROLES;
 
 async function openDevTools(page: BrowserWindow['webContents']['page']): Promise<void> {
-  const [{ targetId }, browser] = await Promise.all([page.opened, engine.browser()]);
+  const [{ targetId }, browser] = await Promise.all([page.opened, findBrowser()]);
   browser.tell('Target.openDevTools', { targetId });
 }

@@ -3,7 +3,6 @@ import type * as Electron from 'electron';
 import { chordsOf, shownKeys } from './accelerator.ts';
 import type { DrawnItem, DrawnLabel, DrawnList } from './drawn-menu.ts';
 import { ROLES, type Role, type RoleName } from './menu-roles.ts';
-import type { MenuKeys } from './seams.ts';
 import { BrowserWindow } from './window.ts';
 
 type Press = Pick<Electron.KeyboardEvent, 'triggeredByAccelerator'>;
@@ -72,21 +71,23 @@ export class Menu extends EventEmitter {
   }
 }
 
-export const menuKeys: MenuKeys = {
-  pressChord(chord, window) {
-    if (!(window instanceof BrowserWindow) || !window.record.hasMenu || !applicationMenu) return false;
-    const item = allItems(applicationMenu.items).find((candidate) => claims(candidate, chord));
-    if (item) {
-      item.click({ triggeredByAccelerator: true }, window);
-      return true;
-    }
-    const lists = applicationMenu.items.map(drawnList);
-    const opened = lists.findIndex(({ label }) => `Alt+${label.text[label.letter]?.toUpperCase()}` === chord);
-    if (opened === -1 && chord !== 'Alt' && chord !== 'F10') return false;
-    void choose(window, allItems(applicationMenu.items), 'openMenuBar', lists, opened);
-    return true;
-  },
-};
+/**
+ * Runs the item that claims this chord, or opens the menu bar. A chord is written Ctrl+Alt+Shift+Key, in this order,
+ * with the key as `KeyboardEvent` names it and letters in capitals: "Ctrl+Shift+R", "Alt+1", "F9", "Ctrl++". "Alt" alone
+ * is the key let go without another one.
+ */
+export function pressChord(chord: string, window: BrowserWindow): void {
+  if (!window.record.hasMenu || !applicationMenu) return;
+  const items = allItems(applicationMenu.items);
+  const item = items.find((candidate) => claims(candidate, chord));
+  if (item) {
+    item.click({ triggeredByAccelerator: true }, window);
+    return;
+  }
+  const lists = applicationMenu.items.map(drawnList);
+  const opened = lists.findIndex(({ label }) => `Alt+${label.text[label.letter]?.toUpperCase()}` === chord);
+  if (opened !== -1 || chord === 'Alt' || chord === 'F10') void choose(window, items, 'openMenuBar', lists, opened);
+}
 
 /** Shows a menu in the window's page and runs what the person picks from it. */
 async function choose(window: BrowserWindow, items: MenuItem[], call: string, ...drawn: unknown[]): Promise<void> {

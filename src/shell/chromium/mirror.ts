@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Rectangle } from 'electron';
+import { logUnlessGone, type Session } from './connection.ts';
 import type { WindowBounds } from './devtools.ts';
-import type { Session, WindowRecord } from './seams.ts';
 import { isHeadless } from './testing.ts';
+import type { WindowRecord } from './window.ts';
 
 type WindowState = NonNullable<WindowBounds['windowState']>;
 
@@ -18,13 +19,27 @@ const RESTORING_MS = 300;
 /** Makes the real window as its record says. */
 export class Mirror {
   #shown: OnScreen | undefined;
+  /** One change after the other: desktops take their time, and the last one must win. */
+  #turn: Promise<void> = Promise.resolve();
 
-  async show(session: Session, record: WindowRecord): Promise<void> {
+  show(session: Session, record: WindowRecord): void {
+    if (isHeadless()) showSize(session, record.bounds);
+    else this.#inTurn(() => this.#change(session, record));
+  }
+
+  /** Also gives the page in the window the focus, which a desktop that shows the window does not. */
+  focus(session: Session): void {
+    if (!isHeadless()) this.#inTurn(() => session.tell('Page.bringToFront'));
+  }
+
+  #inTurn(work: () => Promise<void> | void): void {
+    this.#turn = this.#turn.then(work).catch(logUnlessGone);
+  }
+
+  async #change(session: Session, record: WindowRecord): Promise<void> {
     const wanted: OnScreen = { bounds: record.bounds, state: stateOf(record) };
     const before = this.#shown;
     this.#shown = wanted;
-    if (isHeadless()) return showSize(session, record.bounds);
-
     // A minimised page believes itself unseen and would draw no frame.
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: !record.visible });
     const { windowId } = await session.send('Browser.getWindowForTarget');
@@ -37,19 +52,27 @@ export class Mirror {
       if (wanted.state !== 'normal') set({ windowState: wanted.state });
       return;
     }
-    if (before.state !== wanted.state) set({ windowState: wanted.state });
+    if (before.state !== wanted.state) {
+      // Every other way from one state to the next leads through the normal one.
+      const isDirect = before.state === 'normal' || (before.state === 'maximized' && wanted.state === 'minimized');
+      if (!isDirect) {
+        set({ windowState: 'normal' });
+        await sleep(RESTORING_MS);
+      }
+      if (wanted.state !== 'normal') set({ windowState: wanted.state });
+    }
     if (sameBounds(before.bounds, wanted.bounds)) return;
     if (wanted.state !== 'normal') {
       // Still to be done when the window is back.
       this.#shown = { ...wanted, bounds: before.bounds };
       return;
     }
-    if (before.state !== 'normal') await sleep(RESTORING_MS);
     set(numbers);
   }
 
   /** What the person has changed since the last look; undefined when that is nothing. */
   async look(session: Session): Promise<OnScreen | undefined> {
+    await this.#turn;
     const { bounds } = await session.send('Browser.getWindowForTarget');
     const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
     const seen: OnScreen = { bounds: { x: left, y: top, width, height }, state: windowState };

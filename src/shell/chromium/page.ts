@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { createCodec } from './codec.ts';
-import { type Channel, EngineGone, logUnlessGone } from './connection.ts';
+import { type Channel, EngineGone, logUnlessGone, type Session } from './connection.ts';
 import type { Answer, Evaluation, Report } from './devtools.ts';
 import type { OpenedPage } from './engine.ts';
 import { onNewPage } from './hooks.ts';
-import type { Page, Session } from './seams.ts';
 
 const WORLD = 'bridge';
 const WIRE = '__wire';
@@ -28,7 +27,7 @@ export interface PageOptions {
 }
 
 /** The two worlds of one page, and the one conversation about it. Commands given early wait until the page is there. */
-export class EnginePage implements Page {
+export class EnginePage implements Session {
   /** Resolves once the page can load something. */
   readonly opened: Promise<OpenedPage>;
   /** How the engine names the page's main frame, once it is there. */
@@ -59,10 +58,12 @@ export class EnginePage implements Page {
     this.opened.then(({ channel }) => channel.on(method, listener)).catch(() => {});
   }
 
+  /** Hears `World.post(kind, value)`. */
   hear(kind: string, listener: (value: unknown) => void): void {
     this.#hearers.set(kind, listener);
   }
 
+  /** Calls a function of `World.calls` (inpage/world.ts) in the page's isolated world. */
   async call(name: string, ...given: unknown[]): Promise<unknown> {
     // Written out at once: the caller may change what it gave as soon as this returns.
     const text = codec.encode([name, ...given]);
@@ -79,6 +80,7 @@ export class EnginePage implements Page {
     this.call(name, ...given).catch(logUnlessGone);
   }
 
+  /** Runs code in the isolated world with the rights of a person's gesture; promises are awaited. */
   async evaluate(code: string): Promise<unknown> {
     const { channel } = await this.opened;
     const answer = await channel.send('Runtime.evaluate', {
@@ -125,9 +127,11 @@ export class EnginePage implements Page {
       this.#world = context.uniqueId;
       this.#worldNumber = context.id;
     });
-    channel.on('Runtime.executionContextsCleared', () => {
-      this.#world = undefined;
-    });
+    for (const ending of ['Runtime.executionContextsCleared', 'Inspector.targetCrashed']) {
+      channel.on(ending, () => {
+        this.#world = undefined;
+      });
+    }
     channel.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== WIRE || executionContextId !== this.#worldNumber) return;
       const [kind, value] = codec.decode(payload) as [string, unknown];

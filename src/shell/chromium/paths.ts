@@ -21,7 +21,8 @@ export function setPath(name: string, folder: string): void {
   moved.set(name, resolve(folder));
 }
 
-const settingsFolder = (): string => process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+/** Where the person's programs keep their settings. */
+export const settingsFolder = (): string => process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
 
 /** Where the desktop keeps documents, under the name it has in the person's language. */
 function documentsFolder(): string {

@@ -1,4 +1,4 @@
-import type { Session } from './seams.ts';
+import type { Session } from './connection.ts';
 
 /** All that the engine can be asked for on a page's behalf. Writing to the clipboard is left out: the program does it. */
 const PERMISSIONS = [

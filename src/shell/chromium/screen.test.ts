@@ -3,10 +3,10 @@ import { execFile, spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 
-const PROGRAM = `
+const SIZES = `
   const { app, BrowserWindow } = await import(process.argv[1]);
   app.setPath('userData', process.argv[2]);
   app.whenReady().then(async () => {
@@ -22,16 +22,49 @@ const PROGRAM = `
     app.quit();
   });
 `;
-const skip = spawnSync('which', ['xvfb-run']).status !== 0 && 'there is no xvfb-run';
+const MAXIMISED = `
+  const { app, BrowserWindow } = await import(process.argv[1]);
+  app.setPath('userData', process.argv[2]);
+  app.whenReady().then(async () => {
+    const window = new BrowserWindow({ show: false });
+    await window.loadURL('file://' + process.argv[3]);
+    window.maximize();
+    const seen = async () => {
+      const { bounds } = await window.webContents.page.send('Browser.getWindowForTarget');
+      return [bounds.windowState, await window.webContents.executeJavaScript('document.hasFocus()')];
+    };
+    const end = Date.now() + 10_000;
+    while (Date.now() < end && String(await seen()) !== 'maximized,true') await new Promise((done) => setTimeout(done, 50));
+    console.log(JSON.stringify(await seen()));
+    app.quit();
+  });
+`;
 
-test('a real window holds the page and nothing else', { skip }, async (t) => {
+const missing = (...programs: string[]) => {
+  const program = programs.find((name) => spawnSync('which', [name]).status !== 0);
+  return program !== undefined && `there is no ${program}`;
+};
+
+/** Runs the program on a display of its own, which this shell command prepares. */
+async function onScreen(t: TestContext, program: string, prepare = ''): Promise<unknown> {
   const folder = mkdtempSync(join(tmpdir(), 'screen-'));
   t.after(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const shell = new URL('./index.ts', import.meta.url).href;
-  const program = [process.execPath, '--input-type=module', '-e', PROGRAM, shell, folder, import.meta.filename];
-  const { stdout } = await promisify(execFile)('xvfb-run', ['-a', ...program], { timeout: 30_000 });
-  assert.deepEqual(JSON.parse(stdout), [
+  const node = [process.execPath, '--input-type=module', '-e', program, shell, folder, import.meta.filename];
+  const command = ['sh', '-c', `${prepare} "$@"`, 'sh', ...node];
+  const { stdout } = await promisify(execFile)('xvfb-run', ['-a', ...command], { timeout: 30_000 });
+  return JSON.parse(stdout);
+}
+
+test('a real window holds the page and nothing else', { skip: missing('xvfb-run') }, async (t) => {
+  assert.deepEqual(await onScreen(t, SIZES), [
     [900, 650, 900, 650],
     [700, 500, 700, 500],
   ]);
+});
+
+test('a window that opens maximised comes onto the screen, its page ready for keys', {
+  skip: missing('xvfb-run', 'openbox'),
+}, async (t) => {
+  assert.deepEqual(await onScreen(t, MAXIMISED, 'openbox >/dev/null 2>&1 & sleep 1;'), ['maximized', true]);
 });

@@ -66,7 +66,7 @@ export async function answerRequest(channel: Channel, paused: PausedRequest, rul
   const { requestId, request, resourceType } = paused;
   const url = documentAddress(request.url);
   const isDocument = resourceType === 'Document' && url === rules.document;
-  const isView = rules.showsViews && url.startsWith(VIEW_ORIGIN);
+  const isView = rules.showsViews && url.startsWith(`${VIEW_ORIGIN}/`);
   if (resourceType === 'Document' && !isDocument && !isView) {
     // Any other reason would put an error page in the place of ours.
     return channel.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });

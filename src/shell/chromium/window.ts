@@ -1,15 +1,14 @@
 import { EventEmitter } from 'node:events';
 import type * as Electron from 'electron';
-import { logUnlessGone } from './connection.ts';
+import { logUnlessGone, type Session } from './connection.ts';
 import { WebContents } from './contents.ts';
 import { screen } from './desktop.ts';
-import { engine } from './engine.ts';
+import { findBrowser } from './engine.ts';
 import { refusable } from './events.ts';
 import { happened } from './hooks.ts';
 import type { KeyPress } from './key-press.ts';
-import { menuKeys } from './menu.ts';
+import { pressChord } from './menu.ts';
 import { Mirror, type OnScreen } from './mirror.ts';
-import type { Session, WindowRecord } from './seams.ts';
 import { isHeadless, record as recordForChecks } from './testing.ts';
 import type { WebContentsView } from './view.ts';
 import { watchViewerKeys } from './viewer-keys.ts';
@@ -46,6 +45,21 @@ type Calls =
   | 'show'
   | 'showInactive'
   | 'unmaximize';
+
+/** The truth about a window. It changes through the window's own calls only. */
+export interface WindowRecord {
+  bounds: Electron.Rectangle;
+  visible: boolean;
+  focused: boolean;
+  minimized: boolean;
+  maximized: boolean;
+  fullScreen: boolean;
+  title: string;
+  minimum: { width: number; height: number };
+  destroyed: boolean;
+  /** False after `removeMenu()`: neither Alt nor an accelerator reaches the application menu. */
+  hasMenu: boolean;
+}
 
 const windows = new Set<BrowserWindow>();
 let lastId = 0;
@@ -129,7 +143,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     if (!this.record.visible || this.record.minimized) return;
     for (const other of BrowserWindow.getAllWindows()) if (other !== this) other.#change({ focused: false });
     this.#change({ focused: true });
-    if (!isHeadless()) this.webContents.page.tell('Page.bringToFront');
+    this.#mirror.focus(this.webContents.page);
   }
 
   minimize(): void {
@@ -142,7 +156,9 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
 
   maximize(): void {
     const { workArea } = screen.getPrimaryDisplay();
+    const appears = !this.record.visible;
     this.#change({ visible: true, minimized: false, maximized: true, bounds: workArea });
+    if (appears) this.focus();
   }
 
   unmaximize(): void {
@@ -237,7 +253,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     if (this.record.destroyed) return;
     Object.assign(this.record, { destroyed: true, visible: false, focused: false });
     this.webContents.page.opened
-      .then(async ({ targetId }) => (await engine.browser()).tell('Target.closeTarget', { targetId }))
+      .then(async ({ targetId }) => (await findBrowser()).tell('Target.closeTarget', { targetId }))
       .catch(() => this.#closed());
   }
 
@@ -246,7 +262,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     watchViewerKeys(this.webContents.page, (press) => {
       const event = refusable({});
       showing()?.emit('before-input-event', event, press);
-      if (!event.defaultPrevented) menuKeys.pressChord(press.chord, this);
+      if (!event.defaultPrevented) pressChord(press.chord, this);
     });
   }
 
@@ -263,7 +279,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     // After the program's own listeners have heard of the load.
     this.webContents.once('did-finish-load', () => queueMicrotask(() => this.emit('ready-to-show')));
     page.hear('close', () => this.close());
-    page.hear('key', (press) => menuKeys.pressChord((press as KeyPress).chord, this));
+    page.hear('key', (press) => pressChord((press as KeyPress).chord, this));
     page.hear('title', (title) => this.#pageTitled(String(title)));
     if (!isHeadless()) page.hear('frame-changed', (focused) => this.#frameChanged(focused === true));
   }
@@ -288,7 +304,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   }
 
   #show(session: Session): void {
-    if (this.#opened) this.#mirror.show(session, { ...this.record }).catch(logUnlessGone);
+    if (this.#opened) this.#mirror.show(session, { ...this.record });
   }
 
   #adopt({ bounds, state }: OnScreen): void {
