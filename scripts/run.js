@@ -1,6 +1,6 @@
 // The one script behind `npm start` and `npm test`. Plain JavaScript without dependencies, because it runs before
 // anything is installed, on whatever Node the machine has.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
@@ -15,6 +15,9 @@ process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules', '.cache', 'node');
 /** Names under which distributions ship the engine that draws the windows. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
+/** A fetch then takes 230 MB of memory instead of 315, at the same speed. `test/support/program.ts` starts it alike. */
+const SMALL = '--max-semi-space-size=4';
+
 const [task = 'start', ...rest] = process.argv.slice(2);
 
 const TASKS = {
@@ -22,11 +25,11 @@ const TASKS = {
     if (windows) return TASKS.electron();
     installEngine();
     node('scripts/build.ts');
-    process.exitCode = run(nodeBinary(), ['src/main/entry.ts', ...rest]);
+    open(SMALL, 'src/main/entry.ts');
   },
   electron() {
     node('scripts/build.ts', '--electron');
-    process.exitCode = run(nodeBinary(), ['node_modules/electron/cli.js', 'build/electron', ...rest]);
+    open('node_modules/electron/cli.js', 'build/electron');
   },
   check() {
     node('node_modules/typescript/bin/tsc', '-p', '.');
@@ -49,7 +52,7 @@ const TASKS = {
     const all = readdirSync(join(root, 'bench'))
       .filter((name) => name.endsWith('.ts'))
       .sort();
-    for (const file of rest.length ? rest.map((name) => `${name}.ts`) : all) node(join('bench', file));
+    for (const file of rest.length ? rest.map((name) => `${name}.ts`) : all) node(SMALL, join('bench', file));
   },
   pictures() {
     installEngine();
@@ -123,6 +126,15 @@ function onPath(name) {
 function node(...args) {
   const status = run(nodeBinary(), args);
   if (status !== 0) process.exit(status);
+}
+
+/** Opens the program. Whoever ends this script means the program, which needs a moment to quit in order. */
+function open(...args) {
+  const program = spawn(nodeBinary(), [...args, ...rest], { cwd: root, stdio: 'inherit' });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+  program.on('exit', (code) => {
+    process.exitCode = code ?? 1;
+  });
 }
 
 function run(command, args, options = {}) {

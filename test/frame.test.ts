@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -28,12 +28,39 @@ test('an email link reaches the composer of the one running copy, once its page 
   await until(async () => (await composed(first)).length === 2);
 
   // A window that is gone is built anew, and its page is waited for too.
-  await first.run(({ frame }) => frame.mainWindow?.destroy());
+  await first.run(({ frame }) => {
+    if (frame.tray) frame.tray.hasIcon = () => true;
+    frame.mainWindow?.destroy();
+  });
   await using third = new Program(computer, '--compose');
   await third.exited;
   await until(() => first.run(({ frame }) => frame.mainWindow?.isDestroyed() === false));
   await first.loaded();
   assert.deepEqual(await composed(first), [null]);
+});
+
+test('a program that hangs as it quits ends all the same, and keeps nobody from starting the next', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  const engine = Number(readlinkSync(join(computer.data, 'engine/SingletonLock')).split('-').at(-1));
+  process.kill(engine, 'SIGSTOP');
+  const ended = program.quit();
+  await until(() => !existsSync(join(computer.data, 'instance.sock')));
+  await using next = new Program(computer);
+  await next.loaded();
+  assert.equal(await ended, 0);
+});
+
+test('a page that died is loaded again', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  await program.run(async ({ frame }) => {
+    const page = frame.mainWindow?.webContents;
+    const loaded = new Promise<void>((resolve) => page?.once('did-finish-load', () => resolve()));
+    page?.debugger.sendCommand('Page.crash').catch(() => {});
+    await loaded;
+  });
+  assert.partialDeepStrictEqual(await program.page('vtr.checkMinutes()'), { ok: true });
 });
 
 test('a store that cannot be read ends the start with a sentence, a report and code 1', async () => {

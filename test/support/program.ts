@@ -60,7 +60,7 @@ export class Program implements AsyncDisposable {
     this.#process = fork(join(ROOT, 'src/main/entry.ts'), args, {
       cwd: ROOT,
       env: computer.environment,
-      execArgv: ['--import', join(import.meta.dirname, 'inside.ts')],
+      execArgv: ['--max-semi-space-size=4', '--import', join(import.meta.dirname, 'inside.ts')],
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });
     for (const stream of [this.#process.stdout, this.#process.stderr]) {
