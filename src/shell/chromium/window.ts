@@ -310,7 +310,9 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   #adopt({ bounds, state }: OnScreen): void {
     const minimized = state === 'minimized';
     if (minimized && !this.record.visible) return;
-    const [maximized, fullScreen] = [state === 'maximized', state === 'fullscreen'];
+    const fullScreen = state === 'fullscreen';
+    // Out of the full screen it goes back to what it was.
+    const maximized = fullScreen ? this.record.maximized : state === 'maximized';
     this.#change(minimized ? { minimized } : { visible: true, minimized, maximized, fullScreen, bounds }, 'seen');
     const { minimum } = this.record;
     if (state === 'normal' && (bounds.width < minimum.width || bounds.height < minimum.height)) this.setBounds(bounds);
