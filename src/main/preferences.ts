@@ -2,7 +2,6 @@ import type { Store } from '@veltrane/desktop-core';
 
 /** A text that is kept unsealed: a computer that cannot reach its keyring must still remember it. */
 export function readPlain(store: Store, scope: string, name: string): string | null {
-  // The secrets share this statement, so its way of answering must stay as it is.
   const row = store.sql('SELECT sealed FROM secrets WHERE scope = ? AND name = ?').get(scope, name) as
     | { sealed: Buffer }
     | undefined;

@@ -1,5 +1,6 @@
 import { senderSortKey } from '../addresses.ts';
 import type { Ms } from '../records.ts';
+import { accountRow } from './accounts.ts';
 import { isDraft, isSeen } from './flags.ts';
 import type { Store } from './index.ts';
 import { THREAD_KEY } from './threading.ts';
@@ -209,7 +210,7 @@ export function leaveOut(store: Store, accountId: number, folders: string[]): vo
   const wanted = new Set(folders);
   const held = leftOutFolders(store, accountId);
   const changed = [...wanted, ...held].filter((folder) => !wanted.has(folder) || !held.has(folder));
-  if (changed.length === 0) return;
+  if (changed.length === 0 || !accountRow(store, accountId)) return;
   store.atomic(() => {
     for (const folder of changed) {
       store

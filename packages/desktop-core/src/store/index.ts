@@ -55,11 +55,11 @@ export class Store {
 
   /** Prepares a statement once and keeps it. For texts written in the code, never for texts made from input. */
   sql(text: string): BetterSqlite3.Statement {
-    let statement = this.#statements.get(text);
-    if (!statement) {
-      statement = this.db.prepare(text);
-      this.#statements.set(text, statement);
-    }
+    const held = this.#statements.get(text);
+    // Another caller of the same text may have asked for bare values.
+    if (held) return held.reader ? held.pluck(false).raw(false) : held;
+    const statement = this.db.prepare(text);
+    this.#statements.set(text, statement);
     return statement;
   }
 

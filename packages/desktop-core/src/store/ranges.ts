@@ -2,7 +2,7 @@ import type { Hash, MessageKey } from '../records.ts';
 import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
 import { keepMarks } from './messages.ts';
-import { unindexWhere } from './search-index.ts';
+import { joiningLater, unindexWhere } from './search-index.ts';
 
 export interface RangeAsk {
   accountId: number;
@@ -17,24 +17,31 @@ export function applyUidValidity(
   store: Store,
   a: { accountId: number; folder: string; uidvalidity: number },
 ): { reset: boolean; previous: number | null } {
-  return store.transaction(() => {
-    const previous = store
-      .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
-      .pluck()
-      .get(a.accountId, a.folder) as number | undefined;
-    if (previous === a.uidvalidity || !accountRow(store, a.accountId))
-      return { reset: false, previous: previous ?? null };
-    store
-      .sql('INSERT OR REPLACE INTO folders (account_id, name, uidvalidity) VALUES (?, ?, ?)')
-      .run(a.accountId, a.folder, a.uidvalidity);
-    if (previous === undefined) return { reset: false, previous: null };
-    discardOtherNumbering(store, [a.accountId, a.folder, a.uidvalidity]);
-    return { reset: true, previous };
-  });
+  const held = store
+    .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
+    .pluck()
+    .get(a.accountId, a.folder) as number | undefined;
+  const previous = held ?? null;
+  if (previous === a.uidvalidity || !accountRow(store, a.accountId)) return { reset: false, previous };
+  const current: Numbering = [a.accountId, a.folder, a.uidvalidity];
+  const note = store.sql('INSERT OR REPLACE INTO folders (account_id, name, uidvalidity) VALUES (?, ?, ?)');
+  if (previous === null) {
+    note.run(...current);
+    return { reset: false, previous };
+  }
+  joiningLater(store, () =>
+    store.transaction(() => {
+      note.run(...current);
+      discardOtherNumbering(store, current);
+    }),
+  );
+  return { reset: true, previous };
 }
 
+type Numbering = [accountId: number, folder: string, uidvalidity: number];
+
 /** The numbers of the old numbering name other messages now, or none. */
-function discardOtherNumbering(store: Store, current: [accountId: number, folder: string, uidvalidity: number]): void {
+function discardOtherNumbering(store: Store, current: Numbering): void {
   const old = 'account_id = ? AND folder = ? AND uidvalidity <> ?';
   keepMarks(store, old, current);
   unindexWhere(store, old, current);

@@ -14,7 +14,7 @@ const PER_MAILBOX = 2 ** 42;
 const MAILBOX_RANGES = 2048;
 
 /** Reading a text into the index takes about 50 ms a million characters, and nothing else happens meanwhile. */
-const LONGEST_BODY = 500_000;
+const LONGEST = 500_000;
 
 /** The mailbox's entries, as a range without its end. The index passes over limits that are not bound as integers. */
 export function entriesOf(accountId: number): [bigint, bigint] {
@@ -41,8 +41,12 @@ export function indexMessage(store: Store, m: MessageKey & { subject: string; se
       .run(id, m.accountId, m.folder, m.uidvalidity, m.uid);
     store
       .sql('INSERT INTO message_search (rowid, subject, sender, body) VALUES (?, ?, ?, ?)')
-      .run(id, searchable(m.subject), searchable(m.sender), searchable(m.body.slice(0, LONGEST_BODY)));
+      .run(id, ...[m.subject, m.sender, m.body].map(beginning));
   });
+}
+
+function beginning(text: string): string {
+  return searchable(text.slice(0, LONGEST)).slice(0, LONGEST);
 }
 
 function freeEntry(store: Store, from: number): bigint {
@@ -75,6 +79,20 @@ export function unindexWhere(store: Store, where: string, values: (string | numb
     .all(...values) as number[];
   const forget = store.sql('DELETE FROM message_search WHERE rowid = ?');
   for (const id of ids.sort((one, other) => one - other)) forget.run(id);
+}
+
+/** Pieces of the index that are joined as soon as there are so many: the index's own habit. */
+const JOINED_PIECES = 4n;
+
+/** For a transaction that takes out many: else the whole index is written anew at its end. The next writes do it bit by bit. */
+export function joiningLater(store: Store, takeOut: () => void): void {
+  const joinAt = store.sql("INSERT INTO message_search (message_search, rank) VALUES ('automerge', ?)");
+  joinAt.run(0n);
+  try {
+    takeOut();
+  } finally {
+    joinAt.run(JOINED_PIECES);
+  }
 }
 
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu;

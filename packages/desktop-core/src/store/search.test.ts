@@ -56,6 +56,8 @@ const CASES: [query: string, ...found: string[]][] = [
   ['from:ann', 'two', 'one'],
   ['from:ИВАН', 'three'],
   ["from:' OR 1=1"],
+  ['subject:é^'],
+  [`subject:${'é'.repeat(60_000)}`],
   ['to:bo_b', 'three'],
   ['subject:0%', 'four'],
   ['subject:%g'],

@@ -108,8 +108,12 @@ function conditionsOf(store: Store, accountId: number, filters: Filters): Condit
 /** Either form of the read flag, as JSON writes it. */
 const SEEN = `(instr(m.flags, '"\\\\Seen"') > 0 OR instr(m.flags, '"Seen"') > 0)`;
 
+/** SQLite refuses patterns of more than 50,000 bytes, and any case of a letter takes up to ten. */
+const LONGEST_PATTERN = 4_000;
+
 /** "Contains, in any case": LIKE knows the case of English letters only, and GLOB takes three times as long. */
-function containing(text: string): { operator: string; pattern: string } {
+function containing(asked: string): { operator: string; pattern: string } {
+  const text = asked.slice(0, LONGEST_PATTERN);
   if (/^[\x20-\x7e]*$/.test(text)) {
     return { operator: "LIKE ? ESCAPE '!'", pattern: `%${text.replace(/[!%_]/g, '!$&')}%` };
   }
@@ -117,6 +121,8 @@ function containing(text: string): { operator: string; pattern: string } {
 }
 
 function anyCase(character: string): string {
+  // First in brackets it would mean "none of these"; outside them it has no meaning.
+  if (character === '^') return character;
   const forms = [character, character.toLowerCase(), character.toUpperCase()];
   return `[${[...new Set(forms)].filter((form) => [...form].length === 1).join('')}]`;
 }
