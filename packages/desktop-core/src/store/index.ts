@@ -3,19 +3,19 @@ import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, 
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
-import type { PutEvent } from './calendar.ts';
+import type { MessageAbout, PutEvent } from './calendar.ts';
 import * as calendar from './calendar.ts';
 import type { PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
 import { settle } from './conversations.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
-import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow } from './lists.ts';
+import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
 import type { MessageRow, PutMessage } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
-import type { OutboxInvite, OutboxRow, Queued } from './outbox.ts';
+import type { OutboxInvite, OutboxRow, Queued, QueueSend } from './outbox.ts';
 import * as outbox from './outbox.ts';
 import * as owed from './owed.ts';
 import type { RangeAsk } from './ranges.ts';
@@ -194,15 +194,7 @@ export class Store {
   snoozedCount(a: ListAsk): number {
     return lists.snoozedCount(this, a);
   }
-  threads(
-    a: ListAsk & {
-      state?: 'yours' | 'theirs' | 'none' | null;
-      limit: number;
-      snoozed?: boolean;
-      starred?: boolean;
-      sort?: string;
-    },
-  ): ThreadRow[] {
+  threads(a: ThreadsAsk): ThreadRow[] {
     return lists.threads(this, a);
   }
   threadMessages(a: { accountId: number; threadId: string }): MessageRow[] {
@@ -224,17 +216,7 @@ export class Store {
     return search.search(this, a);
   }
 
-  queueSend(a: {
-    accountId: number;
-    messageId: string;
-    raw: Uint8Array | string;
-    to: string | string[];
-    subject?: string;
-    threadId?: string | null;
-    envelopeTo?: string[];
-    invite?: OutboxInvite | null;
-    undoMs?: number;
-  }): Queued {
+  queueSend(a: QueueSend): Queued {
     return outbox.queueSend(this, a);
   }
   promoteDraft(a: {
@@ -429,18 +411,7 @@ export class Store {
   ): { changed: true } | { changed: false; reason: 'already-cancelled' | 'stale-sequence'; held: number } {
     return calendar.cancelEvent(this, id, a);
   }
-  messagesAbout(
-    uid: string,
-    a: { method: string; limit: number },
-  ): {
-    account_id: number;
-    folder: string;
-    uidvalidity: number;
-    uid: number;
-    blob_hash: Hash | null;
-    subject: string | null;
-    date_utc: Ms | null;
-  }[] {
+  messagesAbout(uid: string, a: { method: string; limit: number }): MessageAbout[] {
     return calendar.messagesAbout(this, uid, a);
   }
 

@@ -123,16 +123,15 @@ function scopeOf(store: Store, a: ListAsk): Scope {
   return { accountId: a.accountId, place: place ?? EVERYWHERE, within: null };
 }
 
-export function threads(
-  store: Store,
-  a: ListAsk & {
-    state?: Court | null;
-    limit: number;
-    snoozed?: boolean;
-    starred?: boolean;
-    sort?: string;
-  },
-): ThreadRow[] {
+export interface ThreadsAsk extends ListAsk {
+  state?: Court | null;
+  limit: number;
+  snoozed?: boolean;
+  starred?: boolean;
+  sort?: string;
+}
+
+export function threads(store: Store, a: ThreadsAsk): ThreadRow[] {
   const order = listOrder(a.sort);
   const which = [a.snoozed ? HIDDEN : a.starred ? 'TRUE' : OPEN, a.starred ? 'starred = 1' : 'TRUE'].join(' AND ');
   const scope = scopeOf(store, a);

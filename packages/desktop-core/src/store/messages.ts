@@ -66,35 +66,16 @@ const MARKS_KEPT_MS = 30 * 86_400_000;
 
 const AT_KEY = 'account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?';
 
-/** What a message says of itself, as columns. Null: this copy does not say. */
-interface Content {
-  thread_id: string | null;
-  message_id: string | null;
-  refs: string | null;
-  subject: string | null;
-  from_addr: string | null;
-  to_addrs: string | null;
-  cc_addrs: string | null;
-  date_utc: Ms | null;
-  flags: string | null;
-  outbound: 0 | 1;
-  mailing_list: 0 | 1;
-  body_complete: 0 | 1;
-  blob_hash: Hash | null;
-  has_attachment: 0 | 1 | null;
-  calendar_uid: string | null;
-  calendar_method: string | null;
-  preview: string;
-  html: string | null;
+/** What was done with a message here, and when it came: it goes with the message wherever the server files it. */
+interface Marks extends Pick<MessageRow, 'done_at' | 'starred' | 'snoozed_until'> {
+  fetched_at: Ms | null;
 }
 
-/** What was done with a message here, and when it came: it goes with the message wherever the server files it. */
-interface Marks {
-  fetched_at: Ms | null;
-  done_at: Ms | null;
-  starred: 0 | 1;
-  snoozed_until: Ms | null;
+/** What a message says of itself, as columns. Null: this copy does not say. */
+interface Content extends Omit<MessageRow, Numbers | keyof Marks | 'refill_tries' | 'flags'> {
+  flags: string | null;
 }
+type Numbers = 'account_id' | 'folder' | 'uidvalidity' | 'uid';
 
 const INSERT = `
   INSERT OR FAIL INTO messages (

@@ -42,20 +42,19 @@ export interface Queued {
 /** What a list may show. Blind recipients stand in the envelope only, which is not among these. */
 const LISTED = 'id, account_id, message_id, subject, to_addrs, thread_id, state, send_after, last_error';
 
-export function queueSend(
-  store: Store,
-  a: {
-    accountId: number;
-    messageId: string;
-    raw: Uint8Array | string;
-    to: string | string[];
-    subject?: string;
-    threadId?: string | null;
-    envelopeTo?: string[];
-    invite?: OutboxInvite | null;
-    undoMs?: number;
-  },
-): Queued {
+export interface QueueSend {
+  accountId: number;
+  messageId: string;
+  raw: Uint8Array | string;
+  to: string | string[];
+  subject?: string;
+  threadId?: string | null;
+  envelopeTo?: string[];
+  invite?: OutboxInvite | null;
+  undoMs?: number;
+}
+
+export function queueSend(store: Store, a: QueueSend): Queued {
   requireMailbox(store, a.accountId);
   const to = splitAddresses(a.to);
   const sendAfter = Date.now() + (a.undoMs ?? UNDO_WINDOW_MS);
