@@ -147,7 +147,7 @@ test('From decides the mailbox, the draft and an untouched sign-off', async () =
       const picker = $('c-from', HTMLSelectElement);
       picker.value = [...picker.options].find(({ text }) => text.includes(wanted))?.value ?? '';
       picker.dispatchEvent(new Event('change'));
-      await writing?.moved;
+      await writing?.underway;
       return [picker.selectedOptions[0]?.text, $('composer-note').firstChild?.textContent?.trim()];
     }, address);
   const found = async () => (await storedDrafts(live)).map(({ mailbox, text }) => [mailbox, text.trim()]);

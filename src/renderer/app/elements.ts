@@ -70,6 +70,13 @@ export function textButton(label: string, cls = 'btn btn-sm btn-quiet'): HTMLBut
   return button;
 }
 
+/** For a button that may ask first: the second click of a double click is no answer to what nobody has read yet. */
+export function onPress(button: HTMLElement, press: () => unknown): void {
+  button.addEventListener('click', ({ detail }) => {
+    if (detail < 2) press();
+  });
+}
+
 /** Never fetched from anywhere: the colour comes from the address itself. */
 export function avatar(address: string, { outbound = false } = {}): HTMLSpanElement {
   const disc = make('span', outbound ? 'avatar avatar-me' : 'avatar', initials(address));

@@ -28,6 +28,15 @@ export function nothingWrong(): void {
   tryTheFailedThingAgain = null;
 }
 
+/** Does what a button, a key or a menu asked for. A failure that was told nowhere else is told here. */
+export async function attempt(deed: () => unknown): Promise<void> {
+  try {
+    await deed();
+  } catch (failure) {
+    wentWrong('That could not be done.', failure);
+  }
+}
+
 $('sync-alert-hide').addEventListener('click', nothingWrong);
 $('sync-alert-retry').addEventListener('click', () => {
   const again = tryTheFailedThingAgain;

@@ -1,4 +1,5 @@
 import '../addresses.ts';
+import './card-order.ts';
 import './list/row-events.ts';
 import './list/search-people.ts';
 import './published.ts';

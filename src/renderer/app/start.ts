@@ -4,6 +4,7 @@ import { refreshOutbox } from './composer/outbox.ts';
 import { $ } from './elements.ts';
 import { listenForMenuCommands } from './keys/commands.ts';
 import { restoreArrangement } from './layout/arrangement-controls.ts';
+import { clampListWidth, vtrSayGrips } from './layout/grips.ts';
 import { restoreLayout } from './layout/restore.ts';
 import { refreshRecovery } from './list/recovery.ts';
 import { refreshList } from './list/refresh.ts';
@@ -65,6 +66,9 @@ async function showMail(): Promise<void> {
   if (accounts.length >= 2) setAllMail((await readPref('all_mailboxes')) !== '');
   if (unified()) $('account-line').textContent = 'All mailboxes';
   $('mail').hidden = false;
+  // Until now there was nothing to measure.
+  clampListWidth();
+  vtrSayGrips();
   paintAccounts();
   // Before the first list is drawn, so that it never opens in one order and then jumps into another.
   await restoreArrangement();

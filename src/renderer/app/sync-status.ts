@@ -2,7 +2,7 @@ import { call } from './call.ts';
 import { $ } from './elements.ts';
 import { refreshList } from './list/refresh.ts';
 import { said } from './notices.ts';
-import { accountId } from './state.ts';
+import { mailboxOnScreen } from './rail/on-screen.ts';
 import { counted } from './words.ts';
 
 /** What is read of a fetch's outcome. */
@@ -37,22 +37,22 @@ export function paintOlder(result: Fetched | null): void {
 }
 
 async function getOlderMail(): Promise<void> {
-  const asked = accountId;
-  if (asked === null) return;
+  const asked = mailboxOnScreen();
+  if (typeof asked !== 'number') return;
   const button = $('older-get', HTMLButtonElement);
   button.disabled = true;
   $('older-note').textContent = 'Fetching older mail…';
   try {
     const result = await call(vtr.fetchOlder(asked));
-    if (accountId !== asked) return;
+    if (mailboxOnScreen() !== asked) return;
     if (result.skipped) {
       $('older-note').textContent = result.reason;
       return;
     }
     await refreshList();
-    if (accountId === asked) paintOlder(result);
+    if (mailboxOnScreen() === asked) paintOlder(result);
   } catch {
-    if (accountId === asked) $('older-note').textContent = 'Could not fetch older mail. Try again.';
+    if (mailboxOnScreen() === asked) $('older-note').textContent = 'Could not fetch older mail. Try again.';
   } finally {
     button.disabled = false;
   }

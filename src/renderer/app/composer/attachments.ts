@@ -4,7 +4,7 @@ import { $, icon, make } from '../elements.ts';
 import { sayShort } from '../notices.ts';
 import { counted } from '../words.ts';
 import { sayInComposer } from './notes.ts';
-import { type Writing, writing } from './state.ts';
+import { isUnderway, type Writing, writing } from './state.ts';
 
 const MEGABYTE = 1024 * 1024;
 /** What the main process takes into one message. */
@@ -22,13 +22,22 @@ const forget = (file: AttachmentChip): void => {
   vtr.dropAttachment(file.id).catch(() => {});
 };
 
-/** Adds files to the message they were chosen for. It may have been closed while they were chosen. */
-function addFiles(to: Writing, files: AttachmentChip[]): void {
-  if (to !== writing) for (const file of files) forget(file);
-  else if (files.length > 0) {
+/** Adds files to the message that is open now. Answers them, or null when it was closed before they came. */
+function addFiles(coming: Promise<{ files: AttachmentChip[] }>): Promise<AttachmentChip[] | null> {
+  const to = writing;
+  const add = async (): Promise<AttachmentChip[] | null> => {
+    const { files } = await coming.catch(() => ({ files: [] }));
+    if (!to || to !== writing) {
+      files.forEach(forget);
+      return null;
+    }
     to.attached.push(...files);
-    attachmentsChanged(to);
-  }
+    if (files.length > 0) attachmentsChanged(to);
+    return files;
+  };
+  const added = add();
+  if (to) isUnderway(to, added);
+  return added;
 }
 
 function attachmentsChanged(of: Writing): void {
@@ -80,48 +89,37 @@ async function roomLine(files: AttachmentChip[]): Promise<string> {
   return `These come to ${bytes} MB, which becomes ${wire} MB once encoded for email — over the ${limit} MB most servers accept. Send fewer, or a link instead.`;
 }
 
-async function pickFiles(): Promise<void> {
-  const to = writing;
-  const picked = await call(vtr.pickAttachments()).catch(() => null);
-  if (to && picked) addFiles(to, picked.files);
-}
-
 /** A picture from the clipboard comes as "image.png", whatever it shows. */
 function pastedName(file: File, number: number, count: number, stamp: string): string {
   if (file.name && file.name !== 'image.png') return file.name;
   return count === 1 ? `pasted-${stamp}.png` : `pasted-${stamp}-${number}.png`;
 }
 
-export async function attachPastedFiles(pasted: File[]): Promise<void> {
-  const to = writing;
-  if (!to) return;
+async function handOver(pasted: File[]): Promise<{ files: AttachmentChip[] }> {
+  if (pasted.reduce((sum, { size }) => sum + size, 0) > LARGEST_PASTE) return { files: [] };
   const stamp = new Date().toISOString().replace(/[:.]/g, '-');
   const read = async (file: File, index: number) => ({
     filename: pastedName(file, index + 1, pasted.length, stamp),
     mime: file.type || null,
     bytes: new Uint8Array(await file.arrayBuffer()),
   });
-  const isTooLarge = pasted.reduce((sum, { size }) => sum + size, 0) > LARGEST_PASTE;
-  const answer = isTooLarge
-    ? null
-    : await Promise.all(pasted.map(read))
-        .then((items) => call(vtr.attachPasted(items)))
-        .catch(() => null);
-  const files = answer?.files ?? [];
-  addFiles(to, files);
-  if (to !== writing) return;
+  return call(vtr.attachPasted(await Promise.all(pasted.map(read))));
+}
+
+const sayNothingAttached = (): void => sayInComposer('That could not be attached.', 'err-box');
+
+export async function attachPastedFiles(pasted: File[]): Promise<void> {
+  const files = await addFiles(handOver(pasted));
+  if (!files) return;
   const [first] = files;
-  if (!first) sayInComposer('That could not be attached.', 'err-box');
+  if (!first) sayNothingAttached();
   // They do not appear in the body.
   else sayInComposer(files.length === 1 ? `“${first.name}” was attached.` : `${files.length} files were attached.`);
 }
 
-async function attachDropped(files: File[]): Promise<void> {
-  const to = writing;
-  const answer = await call(vtr.attachDropped(files)).catch(() => null);
-  if (!to) return;
-  addFiles(to, answer?.files ?? []);
-  if (to === writing && !answer?.files.length) sayInComposer('That could not be attached.', 'err-box');
+async function attachDropped(dropped: File[]): Promise<void> {
+  const files = await addFiles(call(vtr.attachDropped(dropped)));
+  if (files?.length === 0) sayNothingAttached();
 }
 
 const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes('Files') ?? false;
@@ -149,4 +147,4 @@ dropZone.addEventListener('drop', (event) => {
 // Dropped anywhere else, a file would take the page's place.
 for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
 
-$('c-attach').addEventListener('click', pickFiles);
+$('c-attach').addEventListener('click', () => addFiles(call(vtr.pickAttachments())));

@@ -67,7 +67,7 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
     bodyTyped: false,
     attached: [],
     autosave: new Autosave(account, { signOff, kind }, prefill.draftId ?? null),
-    moved: Promise.resolve(),
+    underway: Promise.resolve(),
     sending: false,
   };
   opened.autosave.begin().catch((failure) => {
@@ -79,16 +79,12 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
   else $('c-to').focus();
 }
 
-/** Had the keyboard before the card covered it. */
-let cameFrom: Element | null = null;
-
 /** Fills the card. The fields are the message from now on. */
 export function showComposer(
   opened: Writing,
   fields: { to?: string; cc?: string; bcc?: string; subject: string },
   body: Node,
 ): void {
-  if ($('composer').hidden) cameFrom = document.activeElement;
   setWriting(opened);
   $('composer-title').textContent = opened.inReplyTo ? 'Reply' : 'New message';
   addressBox('c-to').value = fields.to ?? '';
@@ -98,7 +94,7 @@ export function showComposer(
   $('c-when', HTMLSelectElement).value = '';
   const editor = $('c-body');
   // Put in anew, it forgets its history: Undo would bring back words of the message before.
-  $('fmt-bar').after(editor);
+  $('fmt-bar').before(editor);
   editor.replaceChildren(body);
   paintFromPicker();
   paintCopyRows();
@@ -119,7 +115,6 @@ export function hideComposer(): void {
   noteComposer(null);
   sayInComposer(null);
   $('composer').hidden = true;
-  if (cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }
 
 /** Keeps the message in Drafts. */
@@ -180,6 +175,11 @@ for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) {
   const box = addressBox(name);
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Enter') event.preventDefault();
+    if (event.key !== 'Tab' || event.shiftKey || name !== 'c-to') return;
+    // Straight on to the next line: letters typed at the buttons for Cc and Bcc would be lost. Those are on the way back.
+    event.preventDefault();
+    const next = [...COPY_BOXES, 'c-subject'].find((each) => $(each).offsetHeight > 0);
+    if (next) $(next).focus();
   });
   box.addEventListener('input', () => {
     // A pasted column of addresses.

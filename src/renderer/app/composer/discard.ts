@@ -1,40 +1,34 @@
 import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
+import { SecondPress } from '../triage/second-press.ts';
 import { hideComposer } from './composer.ts';
 import { afterDraftChange } from './drafts.ts';
-import { noteComposer } from './notes.ts';
+import { dropNote, noteComposer } from './notes.ts';
 import { writing } from './state.ts';
 
-const DISCARD_ARMED_MS = 6000;
+const ASKS_AGAIN = 'Press again to throw this message away. It will not be kept in Drafts.';
 /** Shorter than the main process holds the draft, so that the button never outlives it. */
 const OFFERED_FOR_MS = 20_000;
 
-let disarming: ReturnType<typeof setTimeout> | null = null;
 /** The mailbox of what was thrown away last. */
 let discardedFrom: number | null = null;
 let offerEnds: ReturnType<typeof setTimeout> | undefined;
 
-export function disarmDiscard(): void {
-  if (disarming !== null) clearTimeout(disarming);
-  disarming = null;
-  $('composer-discard').textContent = 'Discard';
-}
+const discardArmed = new SecondPress(() => {
+  const isArmed = discardArmed.armedFor !== null;
+  $('composer-discard').textContent = isArmed ? 'Throw it away' : 'Discard';
+  if (isArmed) noteComposer(ASKS_AGAIN);
+  else dropNote(ASKS_AGAIN);
+});
+
+export const disarmDiscard = (): void => discardArmed.disarm();
 
 /** One press of Discard: the second throws the message away. Nothing else ever deletes a draft. */
 async function discardDraft(): Promise<void> {
-  if (!writing || writing.sending) return;
-  if (disarming === null) {
-    $('composer-discard').textContent = 'Throw it away';
-    noteComposer('Press again to throw this message away. It will not be kept in Drafts.');
-    disarming = setTimeout(() => {
-      disarmDiscard();
-      noteComposer(null);
-    }, DISCARD_ARMED_MS);
-    return;
-  }
+  if (!writing || writing.sending || !discardArmed.press('this message')) return;
   const { autosave } = writing;
   // It goes to Drafts with its last words first, so that it comes back whole.
   const closed = autosave.close();
@@ -75,5 +69,5 @@ async function putDraftBack(): Promise<void> {
   await afterDraftChange();
 }
 
-$('composer-discard').addEventListener('click', discardDraft);
+onPress($('composer-discard'), discardDraft);
 $('draft-undo').addEventListener('click', putDraftBack);

@@ -40,7 +40,7 @@ export async function openDraft(id: number, account: number): Promise<void> {
       bodyTyped: formatted.length > 0,
       attached: attachments,
       autosave,
-      moved: Promise.resolve(),
+      underway: Promise.resolve(),
       sending: false,
     },
     { to: draft.to, cc: draft.cc, bcc: draft.bcc, subject: draft.subject },

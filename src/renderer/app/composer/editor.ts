@@ -5,7 +5,7 @@ import { attachPastedFiles } from './attachments.ts';
 import { sayInComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
 import { touchDraft } from './snapshot.ts';
-import { writing } from './state.ts';
+import { isUnderway, writing } from './state.ts';
 
 /** A person changed the body, by typing or otherwise. */
 export function bodyEdited(): void {
@@ -23,6 +23,9 @@ export const composerEditor = VtrEditor.attach({
     return promptFor('Link address', 'https://');
   },
   written: () => writing,
+  onPasting(pasted) {
+    if (writing) isUnderway(writing, pasted);
+  },
   onChange: bodyEdited,
   onFiles: attachPastedFiles,
   onPicturesLeftOut: (count) =>

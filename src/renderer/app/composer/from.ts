@@ -6,7 +6,7 @@ import { Autosave } from './autosave.ts';
 import { afterDraftChange } from './drafts.ts';
 import { noteComposer } from './notes.ts';
 import { signOffFor, swapSignOff } from './sign-off.ts';
-import { setSender, type Writing, writing } from './state.ts';
+import { isUnderway, setSender, type Writing, writing } from './state.ts';
 
 type Sender = Pick<Identity, 'key' | 'accountId' | 'aliasId' | 'address' | 'name'>;
 
@@ -45,7 +45,11 @@ function saySentFrom(address: string, isSignedOff: boolean): void {
 /** Another From was chosen. One change at a time, and Send waits for it. */
 export function changeFrom(key: string): void {
   const of = writing;
-  if (of) of.moved = of.moved.then(() => changeSender(of, key));
+  if (of)
+    isUnderway(
+      of,
+      of.underway.then(() => changeSender(of, key)),
+    );
 }
 
 async function changeSender(of: Writing, key: string): Promise<void> {

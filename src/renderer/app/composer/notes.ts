@@ -5,25 +5,29 @@ import { sayShort } from '../notices.ts';
 // The composer says what happened to the message in its note, above the fields, and what went wrong or was asked in its
 // error line, below the body.
 
-/** The note says that saving stopped. A save that works again takes only that down. */
-let saysTrouble = false;
+let noted: string | null = null;
+/** That saving stopped. A save that works again takes only that down. */
+let trouble: string | null = null;
 
 /** Null takes the note away. `line` is a short line of your own. */
 export function noteComposer(text: string | null, line: string | null = null): void {
-  saysTrouble = false;
+  noted = text;
   sayShort($('composer-note'), text, line);
   $('composer-note').hidden = !text;
   if (text) $('composer-note').scrollIntoView({ block: 'nearest' });
 }
 
-export function noteTrouble(text: string): void {
-  noteComposer(text);
-  saysTrouble = true;
+/** Takes this note away, and none that has come since. */
+export function dropNote(text: string | null): void {
+  if (noted === text) noteComposer(null);
 }
 
-export function clearTrouble(): void {
-  if (saysTrouble) noteComposer(null);
+export function noteTrouble(text: string): void {
+  noteComposer(text);
+  trouble = text;
 }
+
+export const clearTrouble = (): void => dropNote(trouble);
 
 /** Null takes the line away. What failed stands out. */
 export function sayInComposer(text: string | null, look: 'note-box' | 'err-box' = 'note-box'): void {

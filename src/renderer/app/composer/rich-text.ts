@@ -14,6 +14,8 @@ interface RichTextOptions {
   askLink(): Promise<string | null>;
   /** Names what is being written; null for nothing. What arrives after it has changed is dropped. */
   written(): unknown;
+  /** A formatted paste is in the message when this answers. */
+  onPasting(pasted: Promise<void>): void;
   /** Told of changes that raise no edit event of their own. */
   onChange(): void;
   onFiles(files: File[]): void;
@@ -164,7 +166,7 @@ async function makeLink({ body, askLink, written, onChange }: RichTextOptions): 
 }
 
 function listenForPastes(options: RichTextOptions): void {
-  const { body, sanitise, written, onChange, onFiles, onPicturesLeftOut } = options;
+  const { body, sanitise, written, onChange, onFiles, onPasting, onPicturesLeftOut } = options;
   /** A paste is no editing command: the browser's history does not know it. */
   let takeBack: (() => void) | null = null;
   body.addEventListener('input', () => {
@@ -178,15 +180,7 @@ function listenForPastes(options: RichTextOptions): void {
     onChange();
   });
 
-  body.addEventListener('paste', async (event) => {
-    event.preventDefault();
-    const files = [...(event.clipboardData?.files ?? [])];
-    if (files.length > 0) return onFiles(files);
-    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => event.clipboardData?.getData(type));
-    if (!html) {
-      edit('insertText', withSpacesKept(text));
-      return;
-    }
+  const pasteFormatted = async (html: string, text: string): Promise<void> => {
     const before = written();
     const place = selectionIn(body)?.cloneRange();
     const clean = await sanitise(html).catch(() => null);
@@ -196,6 +190,15 @@ function listenForPastes(options: RichTextOptions): void {
     takeBack = insert(range, clean ? buildNodes(clean.nodes) : text.split('\n').map(lineElement));
     onChange();
     if (clean?.images.length) onPicturesLeftOut(clean.images.length);
+  };
+
+  body.addEventListener('paste', (event) => {
+    event.preventDefault();
+    const files = [...(event.clipboardData?.files ?? [])];
+    if (files.length > 0) return onFiles(files);
+    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => event.clipboardData?.getData(type));
+    if (html) onPasting(pasteFormatted(html, text));
+    else edit('insertText', withSpacesKept(text));
   });
 }
 

@@ -78,7 +78,8 @@ const ENDS_OWN_WORDS = /^(?:--\s*|On .+ wrote:\s*)$/;
 
 /** The selected words, else what stands above the sign-off and the quote. */
 export function composerOwnWords(): string {
-  if (savedPick.trim()) return savedPick;
+  // With another message in the body, the selection has collapsed.
+  if (savedPick.trim() && savedCaret?.collapsed === false) return savedPick;
   const lines = writtenText($('c-body')).split('\n');
   const end = lines.findIndex((line) => ENDS_OWN_WORDS.test(line));
   return lines

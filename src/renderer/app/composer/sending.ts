@@ -1,14 +1,14 @@
 import type { ComposedMessage } from '../../../main/ipc/operations/drafts.ts';
 import type { SendQueued } from '../../../main/ipc/operations/identities.ts';
 import { call, messageOf, Refusal } from '../call.ts';
-import { $ } from '../elements.ts';
+import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { accountId, accounts } from '../state.ts';
 import { tomorrowMorning } from '../triage/times.ts';
 import { offerUndo } from '../undo.ts';
 import { COPY_BOXES, hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
 import { afterDraftChange } from './drafts.ts';
-import { noteComposer, sayInComposer } from './notes.ts';
+import { dropNote, noteComposer, sayInComposer } from './notes.ts';
 import { refreshOutbox } from './outbox.ts';
 import { addressBox, composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
@@ -18,14 +18,14 @@ const SEND_ARMED_MS = 8000;
 /** Whole words that mean a file was meant to go with the message. */
 const MEANT_TO_ATTACH = /\b(?:attached|attaching|attachments?|enclosed)\b/i;
 
-/** Set while Send has asked something: the next press sends. */
-let sendDisarming: ReturnType<typeof setTimeout> | null = null;
+/** What Send has asked: the next press sends. */
+let sendAsked: string | null = null;
+let sendDisarming: ReturnType<typeof setTimeout> | undefined;
 
 export function disarmSend(): void {
-  if (sendDisarming === null) return;
   clearTimeout(sendDisarming);
-  sendDisarming = null;
-  noteComposer(null);
+  if (sendAsked !== null) dropNote(sendAsked);
+  sendAsked = null;
 }
 
 /** What is worth asking once before the message goes. Nothing here refuses. */
@@ -66,8 +66,9 @@ export async function sendDraft(): Promise<void> {
     noteComposer('Check Cc and Bcc, then press Send again.');
     return;
   }
-  const question = sendDisarming === null ? whatToSayBeforeSending(sent) : null;
+  const question = sendAsked === null ? whatToSayBeforeSending(sent) : null;
   if (question) {
+    sendAsked = question;
     noteComposer(question);
     sendDisarming = setTimeout(disarmSend, SEND_ARMED_MS);
     return;
@@ -83,7 +84,7 @@ async function queue(sent: Writing): Promise<void> {
   const chosen = from.value;
   sent.sending = true;
   lockFields(true);
-  await sent.moved;
+  await sent.underway;
   await sent.autosave.ready();
   let queued: SendQueued | null = null;
   let refusal: unknown = null;
@@ -133,4 +134,4 @@ function offerTakingBack(account: number, { id, subject, scheduled }: SendQueued
   offerUndo(saying, { kind: 'send', accountId: account, entryId: id });
 }
 
-$('c-send').addEventListener('click', sendDraft);
+onPress($('c-send'), sendDraft);

@@ -16,8 +16,8 @@ export interface Writing extends Pick<DraftSnapshot, 'inReplyTo' | 'references' 
   bodyTyped: boolean;
   attached: AttachmentChip[];
   autosave: Autosave;
-  /** Answers when a change of mailbox is over. */
-  moved: Promise<void>;
+  /** Answers when nothing is on its way into the message any more: another sender, pasted words, files. */
+  underway: Promise<unknown>;
   sending: boolean;
 }
 
@@ -37,6 +37,11 @@ export function beginOpening(): () => boolean {
 export function setWriting(opened: Writing | null): void {
   writing = opened;
   if (opened) composerAccount = opened.account;
+}
+
+/** Send waits for this. */
+export function isUnderway(to: Writing, work: Promise<unknown>): void {
+  to.underway = Promise.allSettled([to.underway, work]);
 }
 
 export function setSender(of: Writing, account: number, aliasId: number | null): void {

@@ -18,6 +18,9 @@ export function attachAutocomplete(field: HTMLTextAreaElement): void {
   list.role = 'listbox';
   list.hidden = true;
   field.after(list);
+  field.ariaAutoComplete = 'list';
+  // The list stands in its label, and would be read as part of its name.
+  field.ariaLabel = field.labels[0]?.firstElementChild?.textContent ?? '';
   let pause: ReturnType<typeof setTimeout> | undefined;
   let chosen = -1;
 
@@ -28,6 +31,7 @@ export function attachAutocomplete(field: HTMLTextAreaElement): void {
     list.replaceChildren();
     list.hidden = true;
     chosen = -1;
+    field.ariaActiveDescendantElement = null;
   };
 
   const choose = ({ address }: AddressSuggestion): void => {
@@ -43,7 +47,9 @@ export function attachAutocomplete(field: HTMLTextAreaElement): void {
     for (const [at, row] of [...list.children].entries()) {
       row.classList.toggle('on', at === index);
       row.ariaSelected = String(at === index);
-      if (at === index) row.scrollIntoView({ block: 'nearest' });
+      if (at !== index) continue;
+      row.scrollIntoView({ block: 'nearest' });
+      field.ariaActiveDescendantElement = row;
     }
   };
 

@@ -34,6 +34,10 @@ export async function takeBack({ accountId, entryId, onTakenBack }: Sent): Promi
 
 /** The undo bar's press. */
 export async function undoSend(what: Sent): Promise<void> {
-  const tooLate = await takeBack(what).catch(() => null);
-  if (tooLate && undoable === what) $('undo-text').textContent = tooLate;
+  try {
+    const tooLate = await takeBack(what);
+    if (tooLate && undoable === what) $('undo-text').textContent = tooLate;
+  } catch (failure) {
+    wentWrong('Could not take that message back.', failure);
+  }
 }

@@ -1,5 +1,7 @@
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { composerEditor } from '../composer/editor.ts';
+import { $ } from '../elements.ts';
+import { attempt } from '../failure.ts';
 import { toggleReader } from '../layout/reading-pane.ts';
 import { neighbours } from '../neighbours.ts';
 import { said } from '../notices.ts';
@@ -74,10 +76,11 @@ function runCommand(command: string): unknown {
   if (name.startsWith('format:')) return composerEditor.run(name.slice('format:'.length));
   const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
   if (page) return page();
-  if (tidy) return actOn(targetThread(), tidy);
+  // In another view, nobody sees what is open here.
+  if (tidy) return actOn($('mail').hidden ? null : targetThread(), tidy);
   if (answer) return actOn(openRef(), answer);
 }
 
 export function listenForMenuCommands(): void {
-  vtr.onMenuCommand(runCommand);
+  vtr.onMenuCommand((command) => attempt(() => runCommand(command)));
 }

@@ -27,7 +27,7 @@ export function stepMessage(by: 1 | -1): void {
   const focused = focusedRow(rows);
   const next = (focused === -1 ? openIndex : focused) + by;
   const row = rows[next];
-  if (!row) return;
+  if (!row || $('mail').hidden) return;
   focusRow(row);
   if (row.dataset.index === undefined) row.click();
   else void openThread(Number(row.dataset.index));

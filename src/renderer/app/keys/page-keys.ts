@@ -34,15 +34,19 @@ const CLOSED_BY_ESCAPE: readonly (readonly [id: string, close: () => unknown])[]
 function pageKey(event: KeyboardEvent): void {
   const { key, altKey } = event;
   const command = event.ctrlKey || event.metaKey;
-  if (key === 'Enter' && command && !$('composer').hidden) {
+  const at = document.activeElement;
+  if (key === 'Enter' && event.repeat && at?.closest('button, summary')) {
+    // Held down, it would press again and again, and answer what a second press is asked for.
     event.preventDefault();
-    void sendDraft();
+  } else if (key === 'Enter' && command && !$('composer').hidden) {
+    event.preventDefault();
+    if (!event.repeat) void sendDraft();
   } else if (key === 'Escape') {
     for (const [id, close] of CLOSED_BY_ESCAPE) if (!$(id).hidden) close();
     closeTopCard();
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
     // The row that holds the keyboard, whatever the key was sent to.
-    if (!writesHere(document.activeElement) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
+    if (!writesHere(at) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
   }
 }
 
@@ -66,7 +70,8 @@ function triageKey(event: KeyboardEvent): void {
     everywhere();
     return;
   }
-  if (at?.closest('[role="menu"]') || (at !== document.body && !at?.closest('#list, #reader'))) return;
+  if ($('mail').hidden || at?.closest('[role="menu"]') || (at !== document.body && !at?.closest('#list, #reader')))
+    return;
   const act = ctrlKey
     ? shiftKey && key.toLowerCase() === 'v'
       ? openMove

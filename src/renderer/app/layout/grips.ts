@@ -78,6 +78,7 @@ function wireGrip(grip: HTMLElement): void {
   let dragging = false;
 
   grip.addEventListener('pointerdown', (event) => {
+    if (event.button !== 0) return;
     dragging = true;
     grip.classList.add('dragging');
     // The drag goes on over the panes beside it, and selects no text there.

@@ -1,7 +1,7 @@
 import { call } from '../call.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { icon, iconButton, make } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import { attempt, wentWrong } from '../failure.ts';
 import { inBin } from '../list/arrangement.ts';
 import { refreshList } from '../list/refresh.ts';
 import { neighbours } from '../neighbours.ts';
@@ -34,13 +34,7 @@ function action(
 ): HTMLButtonElement {
   const button = iconButton(iconName, label, { cls, action: name });
   button.title = label;
-  button.addEventListener('click', async () => {
-    try {
-      await press();
-    } catch (failure) {
-      wentWrong('That could not be done.', failure);
-    }
-  });
+  button.addEventListener('click', () => attempt(press));
   return button;
 }
 
@@ -87,11 +81,13 @@ function starButton(row: Row): HTMLButtonElement {
   // A redrawn list brings new rows.
   const listed = (): Row => items.find((each) => rowKeyOf(each) === rowKeyOf(row)) ?? row;
   const button = action('star', 'Star', 'star', async () => {
+    const starred = listed();
     const on = button.ariaPressed !== 'true';
     show(on);
-    await starRow(listed(), on);
+    await starRow(starred, on);
+    // Refused, it is as before.
+    show(starred.starred === true);
     await refreshList();
-    show(listed().starred === true);
   });
   const show = (on: boolean): void => {
     button.ariaPressed = String(on);

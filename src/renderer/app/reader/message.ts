@@ -27,6 +27,7 @@ const WHY_NO_BODY: Record<Exclude<OpenedMessage['integrity'], 'ok'>, string> = {
 /** One message of the conversation. What has to be fetched for it follows by itself. */
 export function messageBlock(opened: OpenedMessage, message: ReadMessage, inThread: boolean): HTMLElement {
   const block = make('article', 'read-msg', heading(opened, message));
+  block.ariaLabel = `${opened.outbound ? 'You' : displayName(opened.from)}, ${fmtDate(opened.date)}`;
   block.classList.toggle('in-thread', inThread);
   block.classList.toggle('mine', opened.outbound);
   if (opened.integrity !== 'ok') {

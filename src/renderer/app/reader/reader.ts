@@ -133,10 +133,15 @@ function foldedBar(folded: ReadMessage[]): HTMLElement {
   bar.type = 'button';
   bar.dataset.action = 'expand-thread';
   bar.addEventListener('click', async () => {
+    const hadFocus = document.activeElement === bar;
     bar.disabled = true;
     const blocks: HTMLElement[] = [];
     for (const message of folded) blocks.push((await drawMessage(message, true)).block);
     bar.replaceWith(...blocks);
+    const [first] = blocks;
+    if (!first || !hadFocus) return;
+    first.tabIndex = -1;
+    first.focus({ preventScroll: true });
   });
   return bar;
 }

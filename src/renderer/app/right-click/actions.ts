@@ -1,7 +1,7 @@
 import type { ContextHint } from '../../../main/ipc/operations/index.ts';
 import { composerEditor } from '../composer/editor.ts';
-import { $ } from '../elements.ts';
-import { refreshList } from '../list/refresh.ts';
+import { attempt } from '../failure.ts';
+import { searchFor } from '../list/search.ts';
 import { neighbours } from '../neighbours.ts';
 import { said } from '../notices.ts';
 import { syncNow } from '../rail/get-mail.ts';
@@ -45,8 +45,7 @@ async function act(action: string, hint: Hint): Promise<void> {
     case 'format':
       return composerEditor.run(name);
     case 'search':
-      $('q', HTMLInputElement).value = hint.query ?? '';
-      return refreshList();
+      return searchFor(hint.query ?? '');
     case 'event':
       return actOnEvent(name, hint.id ?? '');
     case 'person':
@@ -86,5 +85,5 @@ async function actOnPerson(name: string, id: number): Promise<void> {
 }
 
 export function listenForContextActions(): void {
-  vtr.onContextAction(({ action = '', hint = {} }) => void act(action, hint));
+  vtr.onContextAction(({ action = '', hint = {} }) => attempt(() => act(action, hint)));
 }

@@ -4,7 +4,7 @@ import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 
 /** The row under the pointer when the right button last went down. The list can be redrawn while the menu is open. */
-let pointedRow: { index: number; key: string | null } | null = null;
+let pointedRow: { key: string | null } | null = null;
 
 export function takePointedRow(): typeof pointedRow {
   const row = pointedRow;
@@ -32,12 +32,19 @@ function hintFor(target: Element): Partial<ContextHint> {
   return person ? { kind: 'person', id: person.dataset.id } : { kind: 'none' };
 }
 
-// The pointer goes down before the menu is asked for, so the main process knows in time what it is for.
-document.addEventListener('pointerdown', (event) => {
-  pointedRow = null;
-  if (event.button !== 2 || !(event.target instanceof Element)) return;
-  const hint = hintFor(event.target);
+function sendHint(target: EventTarget | null): void {
+  if (!(target instanceof Element)) return;
+  const hint = hintFor(target);
   const row = hint.kind === 'message' ? items[hint.index ?? -1] : undefined;
-  if (row) pointedRow = { index: hint.index ?? -1, key: rowKeyOf(row) };
-  vtr.contextHint({ ...hint, rich: event.target.closest('#c-body') !== null });
+  if (row) pointedRow = { key: rowKeyOf(row) };
+  vtr.contextHint({ ...hint, rich: target.closest('#c-body') !== null });
+}
+
+// The pointer or the key goes down before the menu is asked for, so the main process knows in time what it is for.
+document.addEventListener('pointerdown', ({ button, target }) => {
+  pointedRow = null;
+  if (button === 2) sendHint(target);
+});
+document.addEventListener('keydown', ({ key, shiftKey, target }) => {
+  if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) sendHint(target);
 });
