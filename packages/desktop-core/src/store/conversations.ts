@@ -21,7 +21,10 @@ export const inFolder = (folder: string) => `/${folder}`;
 
 export type Court = 'yours' | 'theirs' | 'none';
 
-export interface ListedMessage {
+/** Characters of a sender, a subject or a title that lists look at. One message can bring a megabyte of each. */
+export const LONGEST_SHOWN = 1000;
+
+interface ListedMessage {
   folder: string;
   uidvalidity: number;
   uid: number;
@@ -37,7 +40,7 @@ export interface ListedMessage {
   subject: string | null;
 }
 
-export interface Standing {
+interface Standing {
   court: Court;
   /** Of the newest message; 0 when it has none. */
   date: Ms;
@@ -57,7 +60,7 @@ export interface Standing {
 }
 
 /** How one conversation stands; undefined when it has no message. */
-export function standingOf(messages: ListedMessage[]): Standing | undefined {
+function standingOf(messages: ListedMessage[]): Standing | undefined {
   const sent = messages.filter((message) => !isDraft(message.flags));
   const [first, ...others] = sent.length > 0 ? sent : messages;
   if (!first) return undefined;
@@ -107,7 +110,7 @@ interface Listing extends Standing {
 
 const LISTED = `
   SELECT folder, uidvalidity, uid, date_utc, fetched_at, flags, done_at, outbound, mailing_list, starred, snoozed_until,
-    from_addr, subject
+    substr(from_addr, 1, ${LONGEST_SHOWN}) AS from_addr, substr(subject, 1, ${LONGEST_SHOWN}) AS subject
   FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ?`;
 
 const COLUMNS = [

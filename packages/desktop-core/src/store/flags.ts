@@ -1,5 +1,5 @@
 /** Reads the `flags` column: the JSON list of a message's IMAP flags. Unreadable text counts as no flags. */
-export function flagList(flags: string | null): string[] {
+function flagList(flags: string | null): string[] {
   if (!flags || flags === '[]') return [];
   try {
     const list: unknown = JSON.parse(flags);

@@ -75,6 +75,13 @@ test('a postponed conversation is hidden until its hour, also from new mail, and
   assert.deepEqual([courts().yours, store.snoozedCount({ accountId })], [1, 0]);
 });
 
+test('a list stays light whatever a sender put into one message', () => {
+  put({ fromAddr: `${'a'.repeat(1e6)} <a@example.org>`, subject: 'b'.repeat(1e6), to: 'c@example.org, '.repeat(1e5) });
+  assert.ok(JSON.stringify(store.threads({ accountId, limit: 1 })).length < 25_000);
+  done('INBOX:1:1');
+  assert.ok(JSON.stringify(store.recentlyDone({ accountId })).length < 25_000);
+});
+
 test('every order is that of the whole list, cut afterwards', () => {
   const rows: [from: string, subject: string, date: number][] = [
     ['"Zoe" <a@x.org>', 'Item 10', 5000],

@@ -1,5 +1,5 @@
 import type { Ms } from '../records.ts';
-import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, leaveOut, settle } from './conversations.ts';
+import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import type { MessageRow } from './messages.ts';
@@ -151,10 +151,14 @@ export function threads(store: Store, a: ThreadsAsk): ThreadRow[] {
   return threadRows(store, asked, first(found, a.limit, order.compare));
 }
 
+/** Several hundred people: a row tells how many there are. */
+const LONGEST_RECIPIENTS = 20_000;
+const beginning = (column: string, length = LONGEST_SHOWN) => `substr(COALESCE(m.${column}, ''), 1, ${length})`;
+
 /** A conversation `c` beside its newest message. */
 const SHOWN = `
-  c.thread_id AS threadId, COALESCE(m.from_addr, '') AS "from", COALESCE(m.to_addrs, '') AS "to",
-  COALESCE(m.subject, '') AS subject, m.preview, m.date_utc AS date, c.unread > 0 AS unread, m.outbound, c.starred,
+  c.thread_id AS threadId, ${beginning('from_addr')} AS "from", ${beginning('to_addrs', LONGEST_RECIPIENTS)} AS "to",
+  ${beginning('subject')} AS subject, m.preview, m.date_utc AS date, c.unread > 0 AS unread, m.outbound, c.starred,
   c.snoozed_until AS snoozedUntil, c.messages, c.folder, c.uidvalidity, c.uid`;
 const NEWEST_MESSAGE = `messages AS m ON m.account_id = c.account_id AND m.folder = c.folder
   AND m.uidvalidity = c.uidvalidity AND m.uid = c.uid`;

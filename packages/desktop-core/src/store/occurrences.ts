@@ -10,6 +10,7 @@ import {
   repeatDays,
 } from '../recurrence.ts';
 import { clockMs, DAY_MS, localZone, readWall, resolveClock, zonePartsAt } from '../zones.ts';
+import { LONGEST_SHOWN } from './conversations.ts';
 import type { Store } from './index.ts';
 
 /** More than anybody looks at: two and a half years of a daily event. */
@@ -124,7 +125,8 @@ type OccurrenceSource = EventTimes &
 
 // A person's own calendars come first: strangers' rules must not use up what theirs need.
 const IN_WINDOW = `
-  SELECT e.id, e.calendar_id, e.summary, e.location, e.status, e.reminder_minutes,
+  SELECT e.id, e.calendar_id, substr(e.summary, 1, ${LONGEST_SHOWN}) AS summary,
+         substr(e.location, 1, ${LONGEST_SHOWN}) AS location, e.status, e.reminder_minutes,
          e.starts_wall, e.ends_wall, e.tzid, e.all_day, e.rrule, e.exdates
     FROM events e JOIN calendars c ON c.id = +e.calendar_id
    WHERE e.first_at <= ? AND (e.last_at >= ? OR e.last_at IS NULL)
