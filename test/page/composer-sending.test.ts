@@ -122,6 +122,24 @@ test('what cannot be sent stays open with its reason, and nothing is queued', as
   await untilDrafts(live, []);
 });
 
+test('what is still being pasted when Send is pressed goes with the message', async () => {
+  await using live = await LivePage.withMail();
+  await write(live);
+  await fill(live, { 'c-to': 'bo@x.org', 'c-subject': 'Plan' });
+  await live.run(({ $ }) => {
+    $('c-body').focus();
+    const [words, files] = [new DataTransfer(), new DataTransfer()];
+    words.setData('text/html', '<b>pasted words</b>');
+    files.items.add(new File(['x'], 'plan.txt'));
+    for (const clipboardData of [words, files])
+      $('c-body').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    $('c-send').click();
+  });
+  await closed(live);
+  await sendDue(live);
+  assert.match(String(live.smtp.messages[0]?.raw), /<b>pasted words<\/b>.+plan\.txt/s);
+});
+
 test('a send touches only the composer it came from', async () => {
   await using live = await LivePage.withMail();
   await live.program.run(({ frame }) => {

@@ -23,6 +23,24 @@ test('the welcome leads to the form, and is shown once', async () => {
   assert.deepEqual(await shown(), ['setup', '']);
 });
 
+test('the card opened last lies on top, and a closed one gives the keyboard back', async () => {
+  await using live = await LivePage.withMail();
+  await live.run(({ $ }) => {
+    $('btn-settings').focus();
+    $('btn-settings').click();
+  });
+  // A mail link was pressed in a browser.
+  await live.program.run(({ frame }) => frame.mainWindow?.webContents.send('vtr:menu-compose'));
+  await live.until(({ $ }) => document.activeElement === $('c-to'));
+  const onTop = await live.run(({ $ }) => {
+    const { x, y } = $('c-body').getBoundingClientRect();
+    return document.elementFromPoint(x + 20, y + 20)?.closest('.cover')?.id;
+  });
+  assert.equal(onTop, 'composer');
+  await live.press('Escape');
+  await live.until(({ $ }) => document.activeElement === $('btn-settings'));
+});
+
 test('one bar offers one thing back, for as long as that thing asks', async () => {
   await using live = await LivePage.open({ pageScript: STILL_CLOCK });
   const after = (ms: number) =>

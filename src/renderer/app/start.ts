@@ -11,19 +11,16 @@ import { refreshList } from './list/refresh.ts';
 import { sayShort } from './notices.ts';
 import { readPref, savePref } from './preferences.ts';
 import { listenForPushes } from './pushes.ts';
-import { paintAccounts } from './rail/mailboxes.ts';
+import { paintAccounts, readSignOff } from './rail/mailboxes.ts';
 import { refreshFolders } from './rail/rail.ts';
 import { showOneThread } from './reader/solo.ts';
 import { listenForContextActions } from './right-click/actions.ts';
 import {
-  accountId,
   accounts,
   isSoloWindow,
   setAccountId,
   setAccounts,
   setAllMail,
-  setFromName,
-  setSignature,
   soloParams,
   soloThread,
   unified,
@@ -85,10 +82,7 @@ async function takeFirstMailbox(): Promise<void> {
   if (!mailbox) return;
   setAccountId(mailbox.id);
   $('account-line').textContent = mailbox.email;
-  const [signOff, sender] = await Promise.all([vtr.signature(mailbox.id), vtr.displayName(mailbox.id)]);
-  if (accountId !== mailbox.id) return;
-  setSignature(signOff.ok ? signOff.data.signature : '');
-  setFromName(sender.ok ? sender.data.name : '');
+  await readSignOff(mailbox.id);
 }
 
 $('hello-go').addEventListener('click', () => {

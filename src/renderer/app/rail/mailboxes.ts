@@ -137,7 +137,7 @@ export async function adoptMailbox(id: number): Promise<void> {
 }
 
 /** The last mailbox taken in hand wins. */
-async function readSignOff(id: number): Promise<void> {
+export async function readSignOff(id: number): Promise<void> {
   const [signOff, sender] = await Promise.all([
     call(vtr.signature(id)).catch(() => null),
     call(vtr.displayName(id)).catch(() => null),
