@@ -193,7 +193,7 @@ test('large messages are stored as they come, not held until the chunk is whole'
   });
   const { fetched, complete } = await sync();
   assert.deepEqual([fetched, complete, held('uid')], [5, true, [1, 2, 3, 4, 5]]);
-  assert.deepEqual(written.slice(1), [2, 4, 5]);
+  assert.deepEqual(written, [2, 4, 5]);
 });
 
 test('one folder that cannot be opened costs the others nothing', async (t) => {
