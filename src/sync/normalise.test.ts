@@ -27,6 +27,15 @@ test('a message without a body keeps its headers and is judged in nothing', asyn
   assert.deepEqual([source, text, hasAttachment, rest.messageId], [null, '', null, '<1@b.c>']);
 });
 
+test('a message dated after its arrival counts from its arrival', async () => {
+  const arrived = new Date('2026-12-01T10:00:00Z');
+  const dated = async (date: string) =>
+    (await normalise({ uid: 1, envelope: { date: new Date(date) }, internalDate: arrived })).date;
+  assert.equal(await dated('2031-01-01T00:00:00Z'), arrived.getTime());
+  assert.equal(await dated('2026-12-01T20:00:00Z'), Date.parse('2026-12-01T20:00:00Z'));
+  assert.equal(await dated('2019-05-05T00:00:00Z'), Date.parse('2019-05-05T00:00:00Z'));
+});
+
 test('the body tells the conversation, the list, the meeting and the words for the search', async () => {
   const source = message(
     ['References: <1@b.c>\r\n <2@b.c>', 'List-Unsubscribe: <https://b.c/out>', 'Subject: Gr\xfc\xdfe'],

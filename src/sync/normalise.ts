@@ -51,7 +51,7 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     listUnsubscribe: body?.listUnsubscribe ?? null,
     hasAttachment: body?.hasAttachment ?? null,
     ...meetingOf(body?.calendar),
-    date: timeOf(envelope.date ?? body?.date ?? fetched.internalDate),
+    date: dateOf(timeOf(envelope.date ?? body?.date), timeOf(fetched.internalDate)),
     flags: [...(fetched.flags ?? [])],
     source,
     text: body?.text ?? '',
@@ -91,7 +91,16 @@ function recipientsOf(listed?: Person[], read?: Person[]): string[] {
     .map(writtenPerson);
 }
 
-function timeOf(date: Date | string | Ms | undefined): Ms | null {
-  const time = date === undefined ? Number.NaN : new Date(date).getTime();
+/** How far a sender's clock may run ahead of the server's: time zones are often wrong by hours, never by days. */
+const CLOCK_TOLERANCE_MS = 24 * 60 * 60 * 1000;
+
+/** A message cannot be younger than its arrival: one dated years ahead would stay on top of every list till then. */
+function dateOf(written: Ms | null, arrived: Ms | null): Ms | null {
+  if (written === null || arrived === null) return written ?? arrived;
+  return written > arrived + CLOCK_TOLERANCE_MS ? arrived : written;
+}
+
+function timeOf(date: Date | string | Ms | null | undefined): Ms | null {
+  const time = date === undefined || date === null ? Number.NaN : new Date(date).getTime();
   return Number.isNaN(time) ? null : time;
 }
