@@ -94,6 +94,17 @@ test('a link typed without its scheme is one when it arrives; clearing takes lis
   }
 });
 
+test('a list made of the line being typed leaves the caret behind its last word', async () => {
+  await using live = await LivePage.withMail();
+  await write(live);
+  await type(live, 'soup');
+  for (const list of ['insertUnorderedList', 'insertOrderedList', 'insertOrderedList']) {
+    await live.run(({ composerEditor }, name) => composerEditor.run(name), list);
+    await live.run(() => document.execCommand('insertText', false, '!'));
+  }
+  assert.equal(await live.run(({ $ }) => $('c-body').textContent), 'soup!!!');
+});
+
 test('people are suggested for the address being typed, and saved replies go in where the caret was', async () => {
   await using live = await LivePage.withMail();
   await write(live);
@@ -101,6 +112,7 @@ test('people are suggested for the address being typed, and saved replies go in 
   await live.until(() => document.querySelector('.to-field .ac-item'));
   await live.press('ArrowDown');
   await live.press('Enter');
+  await live.until(() => !document.querySelector('.to-field .ac-item'));
   assert.equal(
     await live.run(({ $ }) => $('c-to', HTMLTextAreaElement).value),
     '"Weber, Jonas" <j@x.org>, emma.torres@northwind.example, ',

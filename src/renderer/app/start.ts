@@ -2,6 +2,7 @@ import { call, messageOf } from './call.ts';
 import { refreshDraftCount } from './composer/drafts.ts';
 import { refreshOutbox } from './composer/outbox.ts';
 import { $ } from './elements.ts';
+import { wentWrong } from './failure.ts';
 import { listenForMenuCommands } from './keys/commands.ts';
 import { restoreArrangement } from './layout/arrangement-controls.ts';
 import { clampListWidth, vtrSayGrips } from './layout/grips.ts';
@@ -69,11 +70,10 @@ async function showMail(): Promise<void> {
   paintAccounts();
   // Before the first list is drawn, so that it never opens in one order and then jumps into another.
   await restoreArrangement();
-  await refreshList();
-  await refreshFolders();
-  await refreshOutbox();
-  await refreshDraftCount();
-  await refreshRecovery();
+  for (const refresh of [refreshList, refreshFolders, refreshOutbox, refreshDraftCount, refreshRecovery]) {
+    // The mail is on screen: whatever else cannot be read takes nothing with it.
+    await refresh().catch((failure) => wentWrong('The app could not start properly.', failure));
+  }
 }
 
 async function takeFirstMailbox(): Promise<void> {

@@ -56,6 +56,15 @@ function isInQuote(): boolean {
   return Boolean((at instanceof Element ? at : at?.parentElement)?.closest('[contenteditable] blockquote'));
 }
 
+/** The browser writes the line anew, and keeps the place of what is selected in it, but not that of a bare caret. */
+function toggleList(command: string): void {
+  const selection = getSelection();
+  const isCaret = selection?.isCollapsed && selection.focusNode instanceof Text && selection.focusOffset > 0;
+  if (isCaret) selection.modify('extend', 'backward', 'character');
+  edit(command);
+  if (isCaret) selection.collapseToEnd();
+}
+
 /** Quotes can stand in each other, as deep as a long exchange of letters. */
 function unquote(): void {
   for (let depth = 0; depth < 20 && isInQuote(); depth += 1) edit('outdent');
@@ -63,15 +72,18 @@ function unquote(): void {
 
 function clearFormat(): void {
   edit('removeFormat');
-  for (const list of ['insertUnorderedList', 'insertOrderedList']) if (isOn(list)) edit(list);
+  for (const list of LIST_COMMANDS) if (isOn(list)) toggleList(list);
   unquote();
   edit('formatBlock', 'div');
 }
 
-const TOGGLES = ['bold', 'italic', 'underline', 'strikeThrough', 'insertUnorderedList', 'insertOrderedList'] as const;
+const STYLE_COMMANDS = ['bold', 'italic', 'underline', 'strikeThrough'] as const;
+const LIST_COMMANDS = ['insertUnorderedList', 'insertOrderedList'] as const;
+const TOGGLES = [...STYLE_COMMANDS, ...LIST_COMMANDS];
 
 const COMMANDS: Readonly<Record<string, () => unknown>> = {
-  ...Object.fromEntries(TOGGLES.map((name) => [name, () => edit(name)])),
+  ...Object.fromEntries(STYLE_COMMANDS.map((name) => [name, () => edit(name)])),
+  ...Object.fromEntries(LIST_COMMANDS.map((name) => [name, () => toggleList(name)])),
   blockquote: () => (isInQuote() ? unquote() : edit('formatBlock', 'blockquote')),
   code: () => edit('formatBlock', 'pre'),
   removeFormat: clearFormat,
