@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -35,9 +35,24 @@ export function newComputer(): Computer {
       XDG_RUNTIME_DIR: folder('run'),
       TMPDIR: folder('tmp'),
     },
-    [Symbol.dispose]: () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }),
+    [Symbol.dispose]() {
+      // The engine of a program that was killed ends a moment later, and would make its folders anew.
+      const end = Date.now() + 2000;
+      while (isInUse(home) && Date.now() < end) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    },
   };
 }
+
+/** Some process was started with a place in this folder. */
+const isInUse = (folder: string): boolean =>
+  readdirSync('/proc').some((name) => {
+    try {
+      return /^\d+$/.test(name) && readFileSync(`/proc/${name}/cmdline`, 'utf8').includes(folder);
+    } catch {
+      return false;
+    }
+  });
 
 interface Answered {
   id: number;
