@@ -46,6 +46,8 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await pushed(live, 'vtr:menu-settings', null);
   await live.until(({ $ }) => !$('settings').hidden);
   await pushed(live, 'vtr:menu-command', 'key:done');
+  // The command has arrived by the time the page answers this.
+  await live.run(() => {});
   await live.press('Escape');
   await live.until(({ $ }) => $('settings').hidden);
   assert.deepEqual(await subjects(live), all);

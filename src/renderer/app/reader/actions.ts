@@ -1,6 +1,6 @@
 import { call } from '../call.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
-import { icon, iconButton, make } from '../elements.ts';
+import { icon, iconButton, make, onPress } from '../elements.ts';
 import { attempt, wentWrong } from '../failure.ts';
 import { inBin } from '../list/arrangement.ts';
 import { refreshList } from '../list/refresh.ts';
@@ -34,7 +34,8 @@ function action(
 ): HTMLButtonElement {
   const button = iconButton(iconName, label, { cls, action: name });
   button.title = label;
-  button.addEventListener('click', () => attempt(press));
+  // By its second click, a double click would do the same to the conversation that comes next.
+  onPress(button, () => attempt(press));
   return button;
 }
 
@@ -131,8 +132,12 @@ function muteButton(row: Row): HTMLButtonElement {
 function deleteButton(row: Row): HTMLButtonElement {
   const armed = new SecondPress(() => {
     const words = armed.armedFor;
+    // The words lie over its neighbours: in a longer row, another button would come under the pointer.
+    button.style.width = words === null ? '' : `${button.offsetWidth}px`;
     button.classList.toggle('btn-danger', words !== null);
-    button.replaceChildren(...(words === null ? [icon('trash'), make('span', '', 'Delete')] : [words]));
+    button.replaceChildren(
+      ...(words === null ? [icon('trash'), make('span', '', 'Delete')] : [make('span', 'act-words', words)]),
+    );
   });
   const press = (): unknown => {
     const words = inBin() ? 'Press again to delete for good' : 'Move to Trash — press again';
