@@ -58,6 +58,7 @@ function attachmentRow(file: AttachmentInfo, message: ReadMessage): HTMLElement 
     if ('cancelled' in answer) return null;
     return answer.saved ? 'Saved' : 'Could not save';
   });
+  for (const button of [view, save]) button.ariaDescription = file.filename;
   const row = make('div', 'attach-row', view, name, save);
   view.addEventListener('click', async () => {
     view.disabled = true;
