@@ -90,7 +90,8 @@ test('the columns make room for each other, and what was chosen is not forgotten
   assert.deepEqual(await widths(), [216, 364, 420]);
   for (const width of [1280, 1024, 860, 760]) {
     await live.resize(width, 520);
-    assert.equal(await live.run(() => document.documentElement.scrollWidth), width);
+    // The page hears of its new size with the next frame.
+    await live.until((_page, wanted) => document.documentElement.scrollWidth === wanted, width);
   }
   assert.deepEqual(await widths(), [56, 284, 420]);
   assert.equal(await chosen(), '1200');

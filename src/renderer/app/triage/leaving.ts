@@ -51,7 +51,8 @@ export async function afterLeaving({ key, wasOpen, hadFocus, next, previous }: L
   const neighbours = afterLeave === 'previous' ? [previous, next] : [next, previous];
   const neighbour = neighbours.map(indexOfKey).find((index) => index !== -1);
   const at = document.activeElement;
-  const focusIsFree = at === document.body || at?.closest('#list, #reader') !== null;
+  // The row took it along, or the reader is about to. On another row the person put it there.
+  const focusIsFree = at === document.body || at?.closest('#reader') !== null;
   if (neighbour !== undefined && focusIsFree) mailRows()[neighbour]?.focus();
   if (!isOpen) return;
   if (afterLeave === 'list' || neighbour === undefined) clearReader();
