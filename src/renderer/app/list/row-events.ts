@@ -25,9 +25,11 @@ function hitRow({ target }: Event): RowHit | null {
   return { row, index, button: target.closest('button') };
 }
 
-function pressRowButton({ row, index }: RowHit, button: HTMLElement, range: boolean): unknown {
-  if (button.matches('.msg-pick')) return pickHere(index, range);
+function pressRowButton({ row, index }: RowHit, button: HTMLElement, { shiftKey, detail }: MouseEvent): unknown {
+  if (button.matches('.msg-pick')) return pickHere(index, shiftKey);
   if (button.matches('.msg-star')) return starRow(row, !row.starred);
+  // The second click of a double click would meet the row that moved up, or answer what nobody has read yet.
+  if (detail > 1) return;
   switch (button.dataset.act) {
     case 'done':
       return markDone(row);
@@ -48,7 +50,7 @@ const rowsPane = $('list');
 rowsPane.addEventListener('click', (event) => {
   const hit = hitRow(event);
   if (!hit) return openDraftOf(event);
-  if (hit.button) void pressRowButton(hit, hit.button, event.shiftKey);
+  if (hit.button) void pressRowButton(hit, hit.button, event);
   else if (event.shiftKey || event.ctrlKey || event.metaKey) pickHere(hit.index, event.shiftKey);
   else void openThread(hit.index);
 });

@@ -1,5 +1,5 @@
 import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { inBin } from '../list/arrangement.ts';
 import { refreshList } from '../list/refresh.ts';
@@ -44,6 +44,6 @@ export async function emptyBin(name: string): Promise<void> {
   await refreshList().catch(() => {});
 }
 
-$('bin-empty').addEventListener('click', () => {
+onPress($('bin-empty'), () => {
   if (inBin() && folder !== null && binArmed.press(binOnScreen())) void emptyBin(folder);
 });

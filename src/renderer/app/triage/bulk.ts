@@ -107,7 +107,9 @@ function pressBulk(name: string): unknown {
   }
 }
 
-$('bulk').addEventListener('click', ({ target }) => {
+$('bulk').addEventListener('click', ({ target, detail }) => {
+  // As with every button that may ask first.
+  if (detail > 1) return;
   const button = target instanceof Element ? target.closest<HTMLElement>('[data-bulk]') : null;
   if (button?.dataset.bulk) void pressBulk(button.dataset.bulk);
 });
