@@ -14,12 +14,7 @@ const SIZES = [
 type View = readonly [name: string, show: (live: LivePage) => Promise<unknown>];
 
 /** Presses what this selector names. */
-const press = (selector: string) => (live: LivePage) =>
-  live.run((_page, wanted) => {
-    const found = document.querySelector<HTMLElement>(wanted);
-    if (!found) throw new Error(`There is no ${wanted}.`);
-    found.click();
-  }, selector);
+const press = (selector: string) => (live: LivePage) => live.click(selector);
 
 /** Presses the row with this subject, and waits until its conversation is drawn. */
 const open = (subject: string) => async (live: LivePage) => {

@@ -18,6 +18,9 @@ const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google
 /** A fetch then takes 230 MB of memory instead of 315, at the same speed. `test/support/program.ts` starts it alike. */
 const SMALL = '--max-semi-space-size=4';
 
+/** A test that hangs fails after three minutes, and what it left open does not hold up the others. */
+const IN_TIME = ['--test-timeout=180000', '--test-force-exit'];
+
 const [task = 'start', ...rest] = process.argv.slice(2);
 
 const TASKS = {
@@ -43,8 +46,8 @@ const TASKS = {
     TASKS.check();
     node('scripts/build.ts');
     // The fast ones first. Whole-program tests each start an engine of their own: a few at a time.
-    node('--test', 'packages/*/src/**/*.test.ts', 'src/**/*.test.ts');
-    node('--test', '--test-concurrency=3', 'test/**/*.test.ts');
+    node('--test', ...IN_TIME, 'packages/*/src/**/*.test.ts', 'src/**/*.test.ts');
+    node('--test', ...IN_TIME, '--test-concurrency=3', 'test/**/*.test.ts');
   },
   bench() {
     installEngine();

@@ -9,9 +9,10 @@ const composer = (subject: string): string => `(async () => {
   return (await vtr.saveDraft(1, { subject: ${JSON.stringify(subject)}, path: '/etc' }, data.token)).data;
 })()`;
 
+/** The page asks once as it starts. */
 const offered = async (program: Program): Promise<string[]> => {
-  const { data } = await program.page<{ data: { subject: string }[] }>('vtr.recoveredDrafts(1)');
-  return data.map(({ subject }) => subject);
+  await until(() => program.page("!$('recovery').hidden"));
+  return program.page('recovered.map(({ subject }) => subject)');
 };
 
 async function start(computer: Computer): Promise<Program> {
@@ -33,11 +34,13 @@ test('what was being typed is there again after a reload, and after the program 
     await program.page(composer('before the crash'));
     await until(() => program.run(({ frame }) => frame.store?.draftCounts({ accountId: 1 }).open === 2));
   }
-  for (const expected of [['before the crash', 'before the reload'], ['before the crash'], []]) {
+  for (const expected of [['before the crash', 'before the reload'], ['before the crash']]) {
     await using program = await start(computer);
     assert.deepEqual(await offered(program), expected);
-    assert.partialDeepStrictEqual(await program.page('vtr.draftCounts(1)'), { data: { open: 2 } });
   }
+  await using program = await start(computer);
+  assert.deepEqual(await program.page('refreshRecovery().then(() => recovered)'), []);
+  assert.partialDeepStrictEqual(await program.page('vtr.draftCounts(1)'), { data: { open: 2 } });
 });
 
 test('files reach a composer from the dialog, a drop and the clipboard, and no page sees a path', async () => {

@@ -100,7 +100,7 @@ function startMail(store: Store): void {
   frame.mailbox = mailbox;
   setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);
   frame.outboxTimer = setInterval(outboxTick, OUTBOX_TICK_MS);
-  setTimeout(poll, FIRST_FETCH_MS);
+  frame.firstFetch = setTimeout(poll, FIRST_FETCH_MS);
   restartPoll();
   setTimeout(() => mailbox.checkAttachmentsSoon(), ATTACHMENT_CHECK_MS).unref();
 }

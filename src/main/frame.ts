@@ -32,6 +32,8 @@ export interface Frame {
   lastContextHint: ContextHint;
 
   outboxTimer: NodeJS.Timeout | null;
+  /** The fetch soon after the start. */
+  firstFetch: NodeJS.Timeout | null;
   /** Null when mail is fetched only when asked. */
   syncTimer: NodeJS.Timeout | null;
   remindTimer: NodeJS.Timeout | null;
@@ -73,6 +75,7 @@ export const frame: Frame = {
   heldPushes: null,
   lastContextHint: { kind: 'none' },
   outboxTimer: null,
+  firstFetch: null,
   syncTimer: null,
   remindTimer: null,
   state: { quitting: false, sessionEnding: false },

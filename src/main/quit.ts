@@ -28,6 +28,7 @@ export function leave(event: { preventDefault(): void }): void {
   frame.printPreviews?.discardOpen();
   frame.hello?.stop();
   frame.subscriptions?.stop();
-  for (const timer of [frame.outboxTimer, frame.syncTimer, frame.remindTimer]) if (timer) clearInterval(timer);
+  const timers = [frame.outboxTimer, frame.firstFetch, frame.syncTimer, frame.remindTimer];
+  for (const timer of timers) if (timer) clearInterval(timer);
   frame.store?.close();
 }

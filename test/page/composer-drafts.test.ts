@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
-import { fill, press, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
+import { until } from '../support/program.ts';
+import { fill, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
 
 /** Saves are answered after 200 ms. Answers what each of them brought. */
 async function slowSaves(live: LivePage): Promise<() => Promise<string[]>> {
@@ -33,7 +34,7 @@ test('twenty letters typed during a slow save go with one more, and the last one
 
   const endings: [name: string, end: () => Promise<unknown>][] = [
     ['Escape', () => live.press('Escape')],
-    ['Close', () => press(live, 'composer-close')],
+    ['Close', () => live.click('#composer-close')],
     ['another message', () => write(live)],
     ['an email link', () => live.program.run(({ frame }) => frame.mainWindow?.webContents.send('vtr:menu-compose'))],
     ['loading the page again', () => begun().then(() => live.reload())],
@@ -46,11 +47,13 @@ test('twenty letters typed during a slow save go with one more, and the last one
     texts.push(`ended by ${name}`);
     await untilDrafts(live, texts);
   }
+  const last = 'then the program was closed';
   await write(live);
-  await type(live, 'then the program was closed');
-  await pause(250);
+  await type(live, last);
+  // A quit asks no page: it keeps what the main process has been told.
+  await until(async () => (await saves()).at(-1) === last);
   await live.restart();
-  await untilDrafts(live, [...texts, 'then the program was closed']);
+  await untilDrafts(live, [...texts, last]);
 });
 
 const body = (live: LivePage) => live.run(({ $, writtenText }) => writtenText($('c-body')));
@@ -61,7 +64,7 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   await write(live);
   assert.equal(await body(live), '\n\n-- \nAnn Larsen\n');
   await live.run(({ composerEditor }) => composerEditor.run('bold'));
-  await press(live, 'composer-close');
+  await live.click('#composer-close');
   await live.run(async ({ call, replyTo }) => {
     const { threads } = await call(vtr.inbox(1, 'yours'));
     const [first] = threads;
@@ -69,7 +72,7 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   });
   assert.match(await body(live), /^\n\nOn .+ wrote:\n> Hi Ann,\n>\n> The surveyor/);
   await live.run(({ $ }) => $('c-to').focus());
-  await press(live, 'composer-close');
+  await live.click('#composer-close');
   await pause(100);
   assert.deepEqual(await storedDrafts(live), []);
 
@@ -78,16 +81,16 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   await write(live);
   await fill(live, { 'c-subject': 'Party' });
   await type(live, 'the cake');
-  await press(live, 'composer-discard');
+  await live.click('#composer-discard');
   assert.deepEqual(await live.run(({ $ }) => [$('composer-discard').textContent, $('composer').hidden]), [
     'Throw it away',
     false,
   ]);
-  await press(live, 'composer-discard');
+  await live.click('#composer-discard');
   await live.until(({ $ }) => !$('draft-note').hidden);
   assert.equal(await live.run(({ $ }) => $('draft-note-text').textContent), 'Thrown away: Party');
   assert.deepEqual(await storedDrafts(live), []);
-  await press(live, 'draft-undo');
+  await live.click('#draft-undo');
   await untilDrafts(live, ['the cake\n\n-- \nAnn Larsen']);
   await live.until(({ $ }) => $('n-drafts').textContent === '1');
 });
@@ -116,7 +119,7 @@ test('words that could not be written on closing are told, and kept until they c
   await write(live);
   await type(live, 'Another');
   await fillDisk(false);
-  await press(live, 'sync-alert-retry');
+  await live.click('#sync-alert-retry');
   await untilDrafts(live, ['Dear Bo', 'Another']);
 
   // A composer in another window takes over. The one that is written in goes on in its own draft.
@@ -128,7 +131,7 @@ test('words that could not be written on closing are told, and kept until they c
     frame.store?.db.exec("DELETE FROM drafts WHERE body_text LIKE 'Another%'");
   });
   await type(live, '!');
-  await press(live, 'composer-close');
+  await live.click('#composer-close');
   await untilDrafts(live, ['Dear Bo', 'Another one!']);
 });
 

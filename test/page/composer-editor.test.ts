@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
-import { fill, press, type, write } from '../support/writing.ts';
+import { fill, type, write } from '../support/writing.ts';
 
 const html = (live: LivePage) => live.run(({ $ }) => $('c-body').innerHTML);
 
@@ -123,7 +123,7 @@ test('people are suggested for the address being typed, and saved replies go in 
   assert.equal(await live.run(({ $ }) => $('composer').hidden), false);
 
   const items = async () => {
-    await press(live, 'saved-slot');
+    await live.click('#saved-slot');
     await live.run(({ $ }) => $('saved-slot').querySelector('button')?.click());
     await live.until(({ $ }) => $('saved-slot').querySelector('[data-action=save-reply]'));
   };

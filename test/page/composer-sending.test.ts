@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
-import { fill, press, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
+import { fill, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
 
 const look = (live: LivePage) =>
   live.run(({ $ }) => {
@@ -25,10 +25,10 @@ const sendDue = (live: LivePage) =>
 
 test('a message is queued once, taken back whole, and sent as it was written', async () => {
   await using live = await LivePage.withMail();
-  const send = () => press(live, 'c-send');
+  const send = () => live.click('#c-send');
   await write(live);
   await fill(live, { 'c-to': '"Weber, Jonas" <jonas@contoso.example>', 'c-subject': '' });
-  await press(live, 'c-bcc-ask');
+  await live.click('#c-bcc-ask');
   await fill(live, { 'c-bcc': 'secret@example.org' });
   await type(live, 'See the attached plan.');
   await live.run(({ composerEditor }) => {
@@ -56,7 +56,7 @@ test('a message is queued once, taken back whole, and sent as it was written', a
     outbox: '1 waiting to send.',
   });
 
-  await press(live, 'undo-btn');
+  await live.click('#undo-btn');
   await live.until(({ $ }) => !$('composer').hidden);
   assert.deepEqual(
     await live.run(({ $ }) => [
@@ -106,7 +106,7 @@ test('what cannot be sent stays open with its reason, and nothing is queued', as
   for (const [to, files, refusal] of cases) {
     if (files > 0) await paste(live, files);
     await fill(live, { 'c-to': to });
-    await press(live, 'c-send');
+    await live.click('#c-send');
     await live.until(({ writing }) => !writing?.sending);
     assert.partialDeepStrictEqual(await look(live), { open: true, error: refusal, outbox: null });
   }
@@ -117,8 +117,8 @@ test('what cannot be sent stays open with its reason, and nothing is queued', as
   });
   assert.partialDeepStrictEqual(await look(live), { note: 'Check Cc and Bcc, then press Send again.', outbox: null });
   assert.deepEqual(await live.run(({ $ }) => $('c-cc-row').hidden), false);
-  await press(live, 'composer-discard');
-  await press(live, 'composer-discard');
+  await live.click('#composer-discard');
+  await live.click('#composer-discard');
   await untilDrafts(live, []);
 });
 
@@ -157,7 +157,7 @@ test('a send touches only the composer it came from', async () => {
     await write(live);
     await fill(live, { 'c-to': to, 'c-subject': 'First' });
     await type(live, 'first words');
-    await press(live, 'c-send');
+    await live.click('#c-send');
     await write(live);
     await fill(live, { 'c-subject': 'Second' });
     await type(live, 'second words');

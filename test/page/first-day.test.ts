@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
 import { ANN, deliverSamples } from '../support/sample-mail.ts';
-import { press, type } from '../support/writing.ts';
+import { type } from '../support/writing.ts';
 
 test('from the welcome to an answer that lies in Sent', async () => {
   await using live = await LivePage.open();
   deliverSamples(live.imap);
-  await press(live, 'hello-go');
+  await live.click('#hello-go');
   const { host, port } = live.imap.address;
   await live.run(
     ({ $ }, fields) => {
@@ -45,11 +45,11 @@ test('from the welcome to an answer that lies in Sent', async () => {
   await live.until(({ $ }) => !$('composer').hidden);
   // What is quoted speaks of an attachment. That asks nothing.
   await type(live, 'Thursday at ten is fine.');
-  await press(live, 'c-send');
+  await live.click('#c-send');
   await live.until(({ $ }) => $('composer').hidden);
-  await press(live, 'undo-btn');
+  await live.click('#undo-btn');
   await live.until(({ $ }) => !$('composer').hidden && $('c-body').textContent?.startsWith('Thursday at ten'));
-  await press(live, 'c-send');
+  await live.click('#c-send');
   await live.until(({ $ }) => $('composer').hidden);
   await live.program.run(async ({ frame }) => {
     await frame.mailbox?.flushOutbox(1, { now: Date.now() + 20_000 });

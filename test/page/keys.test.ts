@@ -7,14 +7,8 @@ const pushed = (live: LivePage, channel: string, payload: unknown): Promise<void
 
 const subjects = (live: LivePage): Promise<string[]> => live.run(({ items }) => items.map(({ subject }) => subject));
 
-const withRows = async (): Promise<LivePage> => {
-  const live = await LivePage.withMail();
-  await live.until(({ items }) => document.querySelectorAll('#list .msg').length === items.length && items.length > 3);
-  return live;
-};
-
 test('the mail is read and tidied by keys alone, and no key reaches it while somebody types', async () => {
-  await using live = await withRows();
+  await using live = await LivePage.withMail();
   const all = await subjects(live);
   const [first, second, third] = all;
   const reading = (subject: string | undefined) =>
@@ -58,7 +52,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
 });
 
 test('the right-click menu acts on the row that was pointed at, wherever it is by then', async () => {
-  await using live = await withRows();
+  await using live = await LivePage.withMail();
   const [first, second] = await subjects(live);
   await live.run(() =>
     document

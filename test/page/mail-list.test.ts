@@ -6,9 +6,6 @@ import { LivePage } from '../support/page.ts';
 const subjects = (live: LivePage): Promise<string[]> =>
   live.run(() => [...document.querySelectorAll('#list .msg-subj')].map((line) => line.textContent));
 
-const press = (live: LivePage, selector: string): Promise<void> =>
-  live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.click(), selector);
-
 /** Answers to this question of the page's come after a while. */
 const slow = (live: LivePage, question: 'inbox' | 'search', ms: number): Promise<void> =>
   live.program.run(
@@ -66,11 +63,11 @@ test('an answer that comes late is not painted over a newer list', async () => {
   await using live = await LivePage.withMail();
   await slow(live, 'search', 300);
   await live.run(({ $, refreshList }) => {
-    ($('q') as HTMLInputElement).value = 'receipt';
-    void refreshList();
+    $('q', HTMLInputElement).value = 'receipt';
+    const late = refreshList();
+    document.querySelector<HTMLElement>('[data-state="theirs"]')?.click();
+    return late;
   });
-  await press(live, '[data-state="theirs"]');
-  await new Promise((resolve) => setTimeout(resolve, 500));
   assert.deepEqual(await subjects(live), ['Photos from the summer party', 'Permit for the jetty']);
 });
 

@@ -22,9 +22,6 @@ async function open(live: LivePage, subject: string): Promise<void> {
   }, subject);
 }
 
-const press = (live: LivePage, action: string): Promise<void> =>
-  live.run((_page, name) => document.querySelector<HTMLElement>(`#reader [data-action="${name}"]`)?.click(), action);
-
 const wordsOf = (live: LivePage, selector: string): Promise<string[]> =>
   live.run((_page, wanted) => [...document.querySelectorAll(wanted)].map((each) => each.textContent), selector);
 
@@ -103,7 +100,7 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
   assert.deepEqual([unread.includes(first), unread.includes(last)], [true, false]);
 
   assert.deepEqual(await wordsOf(live, '.thread-fold'), ['4 earlier messages — Ann Larsen, Weber, Jonas']);
-  await press(live, 'expand-thread');
+  await live.click('#reader [data-action="expand-thread"]');
   await live.until(() => document.querySelectorAll('.read-msg').length === 7);
   const times = await live.run(() =>
     [...document.querySelectorAll('.read-time')].map((time) => Date.parse(time.textContent)),
@@ -139,7 +136,7 @@ test('what is pressed in an open conversation happens in its own mailbox, whiche
     await openThread(items.findIndex((row) => row.accountId === id && row.subject.startsWith('Harbour')));
     page.accountId = 1;
   }, other);
-  await press(live, 'star');
+  await live.click('#reader [data-action="star"]');
   const starred = (id: number) =>
     live.run(async ({ call }, box) => (await call(vtr.inbox(box, 'starred'))).threads.length, id);
   const [before, others] = [await starred(1), () => starred(other)];
@@ -174,7 +171,7 @@ test('leaving a mailing list says first what will happen, and one Undo brings it
     await arrive(live, 'Lamps <lamps@shop.example>', subject, 'Buy.', leave);
   await live.run(({ switchView }) => switchView('none'));
   await open(live, 'Lamps');
-  await press(live, 'unsubscribe');
+  await live.click('#reader [data-action="unsubscribe"]');
   assert.deepEqual(await wordsOf(live, '#leave-title, #leave-how, #leave-go'), [
     'Unsubscribe from Lamps?',
     'Their page opens in your browser to finish.',

@@ -24,14 +24,14 @@ test('the search buttons write what a person could type', async () => {
       document.querySelectorAll('#list .msg').length,
     ]);
   await live.run(({ $ }) => $('q').focus());
-  await live.run(() => document.querySelector<HTMLElement>('[data-action="q-attach"]')?.click());
+  await live.click('[data-action="q-attach"]');
   await live.until(({ $ }) => $('list').querySelector('.server-search'));
   assert.deepEqual(await state(), ['has:attachment', 'true', 1]);
   await live.run(({ $ }) => {
     $('q').focus();
     document.execCommand('insertText', false, ' to');
   });
-  await live.run(() => document.querySelector<HTMLElement>('[data-state="starred"]')?.click());
+  await live.click('[data-state="starred"]');
   await live.until(({ $ }) => $('view-title').textContent === 'Starred');
   assert.deepEqual(await state(), ['', 'false', 1]);
 });
@@ -45,7 +45,7 @@ test('a search finds on the server what this computer lacks, and says what came 
       return [words?.textContent, button instanceof HTMLButtonElement && !button.hidden && !button.disabled];
     });
   const searchServer = async () => {
-    await live.run(() => document.querySelector<HTMLElement>('.server-search .btn')?.click());
+    await live.click('.server-search .btn');
     await live.until(() => !document.querySelector('.server-search')?.textContent?.startsWith('Searching'));
   };
   await live.run(async ({ $, refreshList }) => {

@@ -2,16 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
 
-/** Ann's mailbox, with its list and its folders drawn. */
-async function withList(): Promise<LivePage> {
-  const live = await LivePage.withMail();
-  await live.until(({ items }) => items.length > 0 && document.querySelector('[data-folder]'));
-  return live;
-}
-
-const press = (live: LivePage, selector: string): Promise<void> =>
-  live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.click(), selector);
-
 /** The keyboard goes to the row with this subject. */
 const focusRow = (live: LivePage, subject: string): Promise<void> =>
   live.run((_page, wanted) => {
@@ -32,7 +22,7 @@ const BROCHURE = 'First sketches for the new brochure';
 const QUOTE = 'Re: Quote for the workshop furniture';
 
 test('keys file conversations away one after the other, and the reader and the keyboard go on', async () => {
-  await using live = await withList();
+  await using live = await LivePage.withMail();
   await focusRow(live, HARBOUR);
   await live.press('Enter');
   const place = () =>
@@ -46,7 +36,7 @@ test('keys file conversations away one after the other, and the reader and the k
   await live.until(({ currentSubject }, subject) => currentSubject() === subject, BROCHURE);
   assert.deepEqual(await place(), [BROCHURE, BROCHURE]);
   assert.equal(await live.run(({ $ }) => $('undo-text').textContent), `Done: ${HARBOUR}`);
-  await press(live, '#undo-btn');
+  await live.click('#undo-btn');
   await live.until(({ items }, subject) => items[0]?.subject === subject, HARBOUR);
   assert.deepEqual(await place(), [BROCHURE, BROCHURE]);
 
@@ -59,41 +49,41 @@ test('keys file conversations away one after the other, and the reader and the k
 });
 
 test('what waits for a second press is done to that very thing or not at all', async () => {
-  await using live = await withList();
+  await using live = await LivePage.withMail();
   live.imap.deliver('Junk', 'From: a@b.example\r\nSubject: Win\r\nList-Unsubscribe: <https://b.example>\r\n\r\nWin.');
   await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
   await live.run(({ refreshFolders }) => refreshFolders());
   const words = (id: string) => live.run(({ $ }, button) => $(button).textContent, id);
 
-  await press(live, '[data-folder="Trash"]');
-  await press(live, '#bin-empty');
+  await live.click('[data-folder="Trash"]');
+  await live.click('#bin-empty');
   assert.equal(await words('bin-empty'), 'Delete everything in Trash for good — press again');
-  await press(live, '[data-folder="Junk"]');
+  await live.click('[data-folder="Junk"]');
   assert.equal(await words('bin-empty'), 'Empty Junk');
-  await press(live, '#bin-empty');
+  await live.click('#bin-empty');
   assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], ['Win']]);
-  await press(live, '#bin-empty');
+  await live.click('#bin-empty');
   await says(live, 'Junk emptied — 1 deleted for good.');
   assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], []]);
 
-  await press(live, '[data-folder="Junk"]');
+  await live.click('[data-folder="Junk"]');
   await live.until(({ items }) => items.length > 3);
   const bulkDelete = () => live.run(() => document.querySelector('[data-bulk="delete"]')?.textContent);
-  await press(live, '.msg:nth-of-type(1) .msg-pick');
-  await press(live, '[data-bulk="delete"]');
+  await live.click('.msg:nth-of-type(1) .msg-pick');
+  await live.click('[data-bulk="delete"]');
   assert.equal(await bulkDelete(), 'Delete 1 — press again');
-  await press(live, '.msg:nth-of-type(2) .msg-pick');
+  await live.click('.msg:nth-of-type(2) .msg-pick');
   assert.equal(await bulkDelete(), 'Delete');
-  await press(live, '[data-bulk="delete"]');
+  await live.click('[data-bulk="delete"]');
   assert.equal(await bulkDelete(), 'Delete 2 — press again');
   assert.deepEqual(onServer(live, 'Trash'), ['Last chance: lamps']);
 });
 
 test('in All mailboxes every row acts in its own mailbox', async () => {
-  await using live = await withList();
+  await using live = await LivePage.withMail();
   const second = await live.addMailbox('ann@second.example');
   await live.reload();
-  await press(live, '#all-mailboxes');
+  await live.click('#all-mailboxes');
   await live.until(({ items }) => items.some((row) => row.accountId === 2));
   const doneIn = () =>
     live.program.run(({ frame }) =>
@@ -111,7 +101,7 @@ test('in All mailboxes every row acts in its own mailbox', async () => {
 });
 
 test('mail dragged to a folder goes there on the server and is still here', async () => {
-  await using live = await withList();
+  await using live = await LivePage.withMail();
   await live.run(() => {
     const dataTransfer = new DataTransfer();
     const drag = (target: Element | null | undefined, type: string) =>

@@ -124,6 +124,7 @@ export class FakeImap implements AsyncDisposable {
   when(on: RegExp, fault: Fault, times = Number.POSITIVE_INFINITY): void {
     this.#faults.push({ on, fault, times });
   }
+
   /** All is well again. */
   recover(): void {
     this.#faults.length = 0;
@@ -149,8 +150,9 @@ export class FakeImap implements AsyncDisposable {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
+    const closed = once(this.#server, 'close');
     this.#server.close();
     this.dropAll();
-    if (this.#server.listening) await once(this.#server, 'close');
+    await closed;
   }
 }

@@ -14,6 +14,8 @@ process.on('message', async ({ id, code }: { id: number; code: string }) => {
   }
 });
 process.channel?.unref();
+// The test is gone, and nobody else would end this program.
+process.on('disconnect', () => process.exit(1));
 
 /** A script that every page runs before its own. */
 const pageScript = process.env.TEST_PAGE_SCRIPT;

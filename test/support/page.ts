@@ -41,7 +41,6 @@ export class LivePage implements AsyncDisposable {
     if (pageScript) computer.environment.TEST_PAGE_SCRIPT = pageScript;
     const live = new LivePage(computer, await FakeImap.start(), await FakeSmtp.start(), args);
     try {
-      await live.program.loaded();
       await live.started();
       return live;
     } catch (failure) {
@@ -143,6 +142,15 @@ export class LivePage implements AsyncDisposable {
     writeFileSync(file, Buffer.from(data ?? '', 'base64'));
   }
 
+  /** Presses what the selector names. */
+  async click(selector: string): Promise<void> {
+    await this.run((_page, wanted) => {
+      const found = document.querySelector<HTMLElement>(wanted);
+      if (!found) throw new Error(`The page has no ${wanted} to press.`);
+      found.click();
+    }, selector);
+  }
+
   /** Loads the page anew, as the next start of the program does. */
   async reload(): Promise<void> {
     await this.run(() => {
@@ -159,13 +167,20 @@ export class LivePage implements AsyncDisposable {
   async restart(): Promise<void> {
     await this.program.quit();
     this.program = new Program(this.computer);
-    await this.program.loaded();
     await this.started();
   }
 
-  /** The page shows one of its screens. */
-  private started(): Promise<void> {
-    return this.until(({ $ }) => ['welcome', 'setup', 'mail'].some((id) => !$(id).hidden));
+  /** The page shows one of its screens: the mail with its list and, when there is mail, its folders. */
+  private async started(): Promise<void> {
+    await this.program.loaded();
+    // Mail is fetched when the test says so, and not in the middle of something else.
+    await this.program.run(({ frame }) => clearTimeout(frame.firstFetch ?? undefined));
+    await this.until(({ $, items, unified }) => {
+      if ($('mail').hidden) return !$('welcome').hidden || !$('setup').hidden;
+      return (
+        !$('list-empty').hidden || (items.length > 0 && (unified() || $('rail-folders').querySelector('[data-folder]')))
+      );
+    });
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -8,6 +8,8 @@ import type { Frame } from '../../src/main/frame.ts';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 const PATIENCE_MS = 20_000;
+/** Longer, since one answer can hold a whole fetch. */
+const ANSWER_LIMIT_MS = 60_000;
 
 /** A person's computer: folders of its own, no display. Every program started on it finds what the others left. */
 export interface Computer extends Disposable {
@@ -94,9 +96,10 @@ export class Program implements AsyncDisposable {
   ): Promise<Awaited<Answer>> {
     const id = ++this.#asked;
     const answered = new Promise<Answered>((resolve) => this.#answers.set(id, resolve));
-    this.#process.send({ id, code: `return (${work})({ frame, shell }, ...${JSON.stringify(given)});` });
-    const ended = this.exited.then((code) => ({ id, failure: `It ended with ${code}.` }));
-    const { value, failure }: Answered = await Promise.race([answered, ended]);
+    const code = `return (${work})({ frame, shell }, ...${JSON.stringify(given)});`;
+    this.#process.send({ id, code });
+    const ended = this.exited.then((status) => ({ id, failure: `It ended with ${status}.` }));
+    const { value, failure }: Answered = await this.#inTime(Promise.race([answered, ended]), `the answer to ${code}`);
     if (failure !== undefined) throw new Error(`${failure}\n${this.output}`);
     return value as Awaited<Answer>;
   }
@@ -117,7 +120,21 @@ export class Program implements AsyncDisposable {
 
   async quit(): Promise<number | null> {
     await this.run(({ shell }) => void setImmediate(() => shell.app.quit()));
-    return this.exited;
+    return this.#inTime(this.exited, 'its end');
+  }
+
+  /** A test that waits for ever would hold up all the others. */
+  async #inTime<Answer>(answer: Promise<Answer>, what: string): Promise<Answer> {
+    const { promise: late, reject } = Promise.withResolvers<never>();
+    const limit = setTimeout(
+      () => reject(new Error(`Waited ${ANSWER_LIMIT_MS / 1000} s for ${what}\n${this.output}`)),
+      ANSWER_LIMIT_MS,
+    );
+    try {
+      return await Promise.race([answer, late]);
+    } finally {
+      clearTimeout(limit);
+    }
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -3,9 +3,7 @@ import { until } from './program.ts';
 
 // What a person does in the composer, and what the store then holds.
 
-export const write = (live: LivePage): Promise<void> => live.run(({ $ }) => $('btn-write').click());
-
-export const press = (live: LivePage, button: string): Promise<void> => live.run(({ $ }, id) => $(id).click(), button);
+export const write = (live: LivePage): Promise<void> => live.click('#btn-write');
 
 /** Fills fields as typing does. */
 export const fill = (live: LivePage, fields: Record<string, string>): Promise<void> =>
