@@ -93,3 +93,91 @@ export interface ContactRow {
   raw_vcard: string | null;
   fields: ContactField[];
 }
+
+export interface Rule {
+  id: string;
+  name: string;
+  enabled: boolean;
+  stop: boolean;
+  /** Null: every mailbox. */
+  accountId: number | null;
+  match: 'all' | 'any';
+  when: { field: string; op: string; value: string }[];
+  then: { action: string; hours?: number; folder?: string }[];
+}
+
+export interface RuleProposal extends Omit<Rule, 'id' | 'accountId'> {
+  /** What it is drawn from, as a sentence. */
+  reason: string;
+}
+
+/** Text, or an element to build. Pictures are "img-inline" with a `cid` and "img-placeholder" with an `index`. */
+export type RichNode = string | { tag: string; attrs: Record<string, string | number>; children: RichNode[] };
+
+export interface LinkVerdict {
+  url: string;
+  /** Where it really goes. */
+  host: string;
+  safe: boolean;
+  warnings: { code: string; message: string }[];
+}
+
+export interface AttachmentInfo {
+  /** Its place in the message, by which it is asked for. */
+  index: number;
+  filename: string;
+  contentType: string;
+  size: number;
+  cid: string | null;
+  inline: boolean;
+}
+
+export interface SecuredNote {
+  kind: 'none' | 'signed' | 'encrypted';
+  scheme?: string;
+  note: string;
+}
+
+/** A time as a calendar file gives it. */
+export interface ParsedWhen {
+  /** Empty when missing or unreadable: never guessed. */
+  wall: Wall | '';
+  /** An IANA name, "UTC" for a time ending in Z; null for a floating time, a date and an unknown zone. */
+  zone: string | null;
+  allDay: boolean;
+  /** Neither a zone nor a Z: the reader's own time, wherever that is. */
+  floating: boolean;
+  /** As published, in its own zone: a date, or a date and time. An unknown zone follows in brackets. */
+  text: string;
+}
+
+export interface ParsedEvent {
+  uid: string;
+  sequence: number;
+  summary: string;
+  location: string;
+  description: string;
+  start: ParsedWhen;
+  /** Its `wall` is in the zone of the start. */
+  end: ParsedWhen;
+  /** The zones that the two `text` are in. */
+  startTzid: string | null;
+  endTzid: string | null;
+  /** As published. `repeats` also when there is a rule that cannot be read. */
+  rrule: string | null;
+  repeats: boolean;
+  /** Instants; a date is its midnight in UTC. */
+  exdates: Ms[];
+  /** The one date of a series that this is about. */
+  recurrence: Ms | null;
+  organiser: { address: string; name: string };
+  attendees: { address: string; name: string; status: string }[];
+  alarmMinutes: number | null;
+  cancelled: boolean;
+}
+
+export interface ParsedInvite extends ParsedEvent {
+  method: string;
+  /** Single dates of the series that the same message changes. */
+  changedDates: ParsedEvent[];
+}

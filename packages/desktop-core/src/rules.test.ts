@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { planRules, type Rule, type RuleFacts, suggestRules } from './rules.ts';
+import type { Rule } from './records.ts';
+import { planRules, type RuleFacts, suggestRules } from './rules.ts';
 
 const facts: RuleFacts = {
   from: 'Eva <eva@shop.example>',

@@ -1,16 +1,5 @@
 import { addressOf, bareAddress, displayName, splitAddresses } from './addresses.ts';
-import type { Ms } from './records.ts';
-
-export interface Rule {
-  id: string;
-  name: string;
-  enabled: boolean;
-  stop: boolean;
-  accountId: number | null;
-  match: 'all' | 'any';
-  when: { field: string; op: string; value: string }[];
-  then: { action: string; hours?: number; folder?: string }[];
-}
+import type { Ms, Rule, RuleProposal } from './records.ts';
 
 export interface RuleFacts {
   from: string | null;
@@ -26,10 +15,6 @@ export interface PlannedAction {
   by: string;
   folder?: string;
   until?: Ms;
-}
-
-export interface RuleProposal extends Omit<Rule, 'id' | 'accountId'> {
-  reason: string;
 }
 
 type Condition = Rule['when'][number];

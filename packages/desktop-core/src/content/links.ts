@@ -1,12 +1,6 @@
 import { domainToUnicode } from 'node:url';
+import type { LinkVerdict } from '../records.ts';
 import { spelled, webAddress } from './web-address.ts';
-
-export interface LinkVerdict {
-  url: string;
-  host: string;
-  safe: boolean;
-  warnings: { code: string; message: string }[];
-}
 
 /** The http, https and mailto addresses of a plain text. */
 export function findLinks(text: string): { href: string; text: string }[] {

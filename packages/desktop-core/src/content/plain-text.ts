@@ -1,4 +1,5 @@
-import { type RichNode, sanitiseHtml } from './sanitise.ts';
+import type { RichNode } from '../records.ts';
+import { sanitiseHtml } from './sanitise.ts';
 import { BLOCK_TAGS, EMPTY_TAGS } from './tags.ts';
 
 type RichElement = Exclude<RichNode, string>;

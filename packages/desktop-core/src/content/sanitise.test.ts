@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type RichNode, type SanitisedHtml, sanitiseHtml } from './sanitise.ts';
+import type { RichNode } from '../records.ts';
+import { type SanitisedHtml, sanitiseHtml } from './sanitise.ts';
 
 /** The tree in one line: tag{attributes}(children). */
 function outline(nodes: RichNode[]): string {

@@ -1,9 +1,8 @@
 import { type DefaultTreeAdapterTypes, html as standard } from 'parse5';
+import type { RichNode } from '../records.ts';
 import { parseHtml } from './html-tree.ts';
 import { ALLOWED_TAGS, BLOCK_TAGS, DROPPED_WITH_TEXT, EMPTY_TAGS, REPLACED_BY_DIV } from './tags.ts';
 import { spelled, webAddress } from './web-address.ts';
-
-export type RichNode = string | { tag: string; attrs: Record<string, string | number>; children: RichNode[] };
 
 export interface SanitisedHtml {
   nodes: RichNode[];

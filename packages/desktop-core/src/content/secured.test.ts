@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type AttachmentInfo, inspectSecured, isCryptoPart } from './secured.ts';
+import type { AttachmentInfo } from '../records.ts';
+import { inspectSecured, isCryptoPart } from './secured.ts';
 
 function part(contentType: string, filename = 'attachment-1'): AttachmentInfo {
   return { index: 0, filename, contentType, size: 1, cid: null, inline: false };

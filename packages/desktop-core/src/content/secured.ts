@@ -1,17 +1,4 @@
-export interface AttachmentInfo {
-  index: number;
-  filename: string;
-  contentType: string;
-  size: number;
-  cid: string | null;
-  inline: boolean;
-}
-
-export interface SecuredNote {
-  kind: 'none' | 'signed' | 'encrypted';
-  scheme?: string;
-  note: string;
-}
+import type { AttachmentInfo, SecuredNote } from '../records.ts';
 
 const SIGNED = 'Signed. Mail does not check signatures.';
 const ENCRYPTED = 'Encrypted. Mail cannot open it; save the message as a file and open it in a program that can.';

@@ -1,4 +1,4 @@
-import type { Ms } from '../records.ts';
+import type { Ms, ParsedWhen } from '../records.ts';
 import {
   clockMs,
   DAY_MS,
@@ -12,7 +12,6 @@ import {
 } from '../zones.ts';
 import type { Property } from './lines.ts';
 import type { ZoneBook } from './published-zones.ts';
-import type { ParsedWhen } from './read.ts';
 
 export interface Clock {
   parts: ZoneParts;

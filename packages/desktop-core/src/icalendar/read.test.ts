@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { Buffer } from 'node:buffer';
 import { type TestContext, test } from 'node:test';
-import { icsRefreshHint, type ParsedEvent, parseIcsFeed, parseInvite } from './read.ts';
+import type { ParsedEvent } from '../records.ts';
+import { icsRefreshHint, parseIcsFeed, parseInvite } from './read.ts';
 
 function useZone(t: TestContext, zone: string): void {
   const before = process.env.TZ;

@@ -1,53 +1,9 @@
-import type { Ms, Wall } from '../records.ts';
+import type { Ms, ParsedEvent, ParsedInvite, ParsedWhen } from '../records.ts';
 import { clockMs, DAY_MS, partsOf, resolveClock, wallOf, zonePartsAt } from '../zones.ts';
 import { type Component, type Property, property, readComponents, textOf } from './lines.ts';
 import { calendarTextOf } from './mail-part.ts';
 import { after, instantOf, NO_TIME, type PublishedWhen, readDuration, readWhen, zoneOf } from './published-times.ts';
 import { type ZoneBook, zonesIn } from './published-zones.ts';
-
-/** A time as a calendar file gives it. */
-export interface ParsedWhen {
-  /** Empty when missing or unreadable: never guessed. */
-  wall: Wall | '';
-  /** An IANA name, "UTC" for a time ending in Z; null for a floating time, a date and an unknown zone. */
-  zone: string | null;
-  allDay: boolean;
-  /** Neither a zone nor a Z: the reader's own time, wherever that is. */
-  floating: boolean;
-  /** As published, in its own zone: a date, or a date and time. An unknown zone follows in brackets. */
-  text: string;
-}
-
-export interface ParsedEvent {
-  uid: string;
-  sequence: number;
-  summary: string;
-  location: string;
-  description: string;
-  start: ParsedWhen;
-  /** Its `wall` is in the zone of the start. */
-  end: ParsedWhen;
-  /** The zones that the two `text` are in. */
-  startTzid: string | null;
-  endTzid: string | null;
-  /** As published. `repeats` also when there is a rule that cannot be read. */
-  rrule: string | null;
-  repeats: boolean;
-  /** Instants; a date is its midnight in UTC. */
-  exdates: Ms[];
-  /** The one date of a series that this is about. */
-  recurrence: Ms | null;
-  organiser: { address: string; name: string };
-  attendees: { address: string; name: string; status: string }[];
-  alarmMinutes: number | null;
-  cancelled: boolean;
-}
-
-export interface ParsedInvite extends ParsedEvent {
-  method: string;
-  /** Single dates of the series that the same message changes. */
-  changedDates: ParsedEvent[];
-}
 
 /**
  * The events of a file, without those that have no uid or no usable start. Null when the text is no calendar.

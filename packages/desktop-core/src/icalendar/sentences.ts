@@ -1,7 +1,7 @@
+import type { ParsedInvite, ParsedWhen } from '../records.ts';
 import { dayOf, type RepeatRule, readRule, type Until, weekdayOf } from '../recurrence.ts';
 import { clockMs, localZone, partsOf, readWall, type ZoneParts, zonePartsAt } from '../zones.ts';
 import { instantOf, zoneOf } from './published-times.ts';
-import type { ParsedInvite, ParsedWhen } from './read.ts';
 
 const WEEKDAY_NAMES = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
 const MONTH_NAMES = [

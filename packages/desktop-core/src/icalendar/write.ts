@@ -1,7 +1,6 @@
-import type { Ms, Wall } from '../records.ts';
+import type { Ms, ParsedInvite, Wall } from '../records.ts';
 import { clockMs, isZone, partsOf, partsOfClock, wallOf } from '../zones.ts';
 import { escapeText, writeLine } from './lines.ts';
-import type { ParsedInvite } from './read.ts';
 import { describeZone } from './written-zones.ts';
 
 export interface CalendarFileEvent {

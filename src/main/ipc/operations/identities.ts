@@ -1,3 +1,4 @@
+import type { ParsedInvite } from '@veltrane/desktop-core/records';
 import { exactlyTrue, type MessageRef, messageRef, number, numberOrNull, type ShapesOf, text } from './shapes.ts';
 
 /** An address that the mailbox sends from. */
@@ -27,38 +28,7 @@ export interface AddressSuggestion {
   display: string;
 }
 
-export interface MeetingTime {
-  wall: string;
-  zone: string | null;
-  allDay: boolean;
-  floating: boolean;
-  text: string;
-}
-
-export interface Meeting {
-  uid: string;
-  sequence: number;
-  summary: string;
-  location: string;
-  description: string;
-  start: MeetingTime;
-  end: MeetingTime;
-  startTzid: string | null;
-  endTzid: string | null;
-  rrule: string | null;
-  repeats: boolean;
-  exdates: number[];
-  /** The one date of a series that this is about. */
-  recurrence: number | null;
-  organiser: { address: string; name: string };
-  attendees: { address: string; name: string; status: string }[];
-  alarmMinutes: number | null;
-  cancelled: boolean;
-}
-
-export interface MessageInvitation extends Meeting {
-  method: string;
-  changedDates: Meeting[];
+export interface MessageInvitation extends ParsedInvite {
   /** The meeting's time as a sentence, in this computer's clock. */
   when: string;
   /** Null when there is no rule or it cannot be said plainly. */

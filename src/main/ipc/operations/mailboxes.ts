@@ -1,3 +1,4 @@
+import type { Rule, RuleProposal } from '@veltrane/desktop-core/records';
 import type { Identity } from './identities.ts';
 import {
   exactlyTrue,
@@ -129,23 +130,6 @@ export interface ServerSearchResult {
   /** More matches exist than were fetched, or folders were left unsearched. */
   capped: boolean;
   limit: number;
-}
-
-export interface Rule {
-  id: string;
-  name: string;
-  enabled: boolean;
-  stop: boolean;
-  /** Null: every mailbox. */
-  accountId: number | null;
-  match: 'all' | 'any';
-  when: { field: string; op: string; value: string }[];
-  then: { action: string; hours?: number; folder?: string }[];
-}
-
-export interface RuleProposal extends Omit<Rule, 'id' | 'accountId'> {
-  /** What it is drawn from, as a sentence. */
-  reason: string;
 }
 
 export interface AwayChoice {

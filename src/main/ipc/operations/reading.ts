@@ -1,3 +1,4 @@
+import type { AttachmentInfo, LinkVerdict, RichNode, SecuredNote } from '@veltrane/desktop-core/records';
 import type { MailtoPrefill } from './pushes.ts';
 import {
   type MessageRef,
@@ -91,9 +92,6 @@ export interface SearchResult {
   unchecked: number;
 }
 
-/** Text, or an element to build. Pictures are "img-inline" with a `cid` and "img-placeholder" with an `index`. */
-export type RichNode = string | { tag: string; attrs: Record<string, string | number>; children: RichNode[] };
-
 export interface RichBody {
   nodes: RichNode[];
   /** Everything the sanitiser refused. */
@@ -106,24 +104,9 @@ export interface RichBody {
   inline: string[];
 }
 
-export interface AttachmentInfo {
-  /** Its place in the message, by which it is asked for. */
-  index: number;
-  filename: string;
-  contentType: string;
-  size: number;
-  cid: string | null;
-  inline: boolean;
-}
-
-export interface LinkCheck {
+export interface LinkCheck extends LinkVerdict {
   href: string;
   text: string;
-  url: string;
-  /** Where it really goes. */
-  host: string;
-  safe: boolean;
-  warnings: { code: string; message: string }[];
 }
 
 /** How a message offers to take the person off its mailing list. */
@@ -139,7 +122,7 @@ export interface OpenedMessage extends MessageSummary {
   text: string;
   rich: RichBody | null;
   attachments: AttachmentInfo[];
-  secured: { kind: 'none' | 'signed' | 'encrypted'; scheme?: string; note: string };
+  secured: SecuredNote;
   unsubscribe: WaysOut | null;
   links: LinkCheck[];
   integrity: 'ok' | 'corrupt' | 'missing' | 'notFetched';

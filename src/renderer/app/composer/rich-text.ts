@@ -1,4 +1,4 @@
-import type { RichNode } from '../../../main/ipc/operations/reading.ts';
+import type { RichNode } from '@veltrane/desktop-core/records';
 import { make } from '../elements.ts';
 import { withSpacesKept } from './written-text.ts';
 

@@ -1,5 +1,5 @@
+import type { AttachmentInfo } from '@veltrane/desktop-core/records';
 import type { PreviewAnswer } from '../../../main/ipc/operations/files.ts';
-import type { AttachmentInfo } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { icon, make, textButton } from '../elements.ts';
 import { counted } from '../words.ts';

@@ -1,4 +1,5 @@
-import type { RichBody, RichNode } from '../../../main/ipc/operations/reading.ts';
+import type { RichNode } from '@veltrane/desktop-core/records';
+import type { RichBody } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { icon, make, textButton } from '../elements.ts';
 import { counted } from '../words.ts';

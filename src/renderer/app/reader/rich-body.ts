@@ -1,4 +1,4 @@
-import type { RichNode } from '../../../main/ipc/operations/reading.ts';
+import type { RichNode } from '@veltrane/desktop-core/records';
 import { mailLink } from './mail-link.ts';
 import { imagePlaceholder, inlineImage } from './pictures.ts';
 import type { ReadMessage } from './read-message.ts';
