@@ -18,7 +18,6 @@ export * from './quiet-hours.ts';
 export * from './records.ts';
 export * from './refusal.ts';
 export * from './rules.ts';
-export type { StoredIdentity } from './store/accounts.ts';
 export type { PutEvent } from './store/calendar.ts';
 export type { PutContact } from './store/contacts.ts';
 export { DraftWriter } from './store/draft-writer.ts';
@@ -26,17 +25,16 @@ export {
   DRAFT_HANDED_OFF,
   DRAFT_OPEN,
   type DraftAttachment,
-  type DraftListRow,
   type DraftRow,
   type DraftSave,
   type DraftSaved,
   type DraftSaveFields,
 } from './store/drafts.ts';
 export { Store, type StoreOptions } from './store/index.ts';
-export type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow } from './store/lists.ts';
+export type { FolderRow, ListAsk } from './store/lists.ts';
 export type { MessageRow, PutMessage } from './store/messages.ts';
 export { type Migration, migrateSchema } from './store/migrations.ts';
-export type { OutboxInvite, OutboxRow, Queued } from './store/outbox.ts';
+export type { OutboxInvite, Queued } from './store/outbox.ts';
 export type { RangeAsk } from './store/ranges.ts';
 export { MAILBOX_TABLES } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';

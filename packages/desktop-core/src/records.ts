@@ -181,3 +181,82 @@ export interface ParsedInvite extends ParsedEvent {
   /** Single dates of the series that the same message changes. */
   changedDates: ParsedEvent[];
 }
+
+export interface CourtCounts {
+  yours: number;
+  theirs: number;
+  none: number;
+}
+
+/** A conversation in a list, shown and named by its newest message. */
+export interface ThreadRow extends Omit<MessageKey, 'accountId'> {
+  threadId: string;
+  from: string;
+  to: string;
+  subject: string;
+  preview: string;
+  date: Ms | null;
+  unread: boolean;
+  outbound: boolean;
+  starred: boolean;
+  snoozedUntil: Ms | null;
+  waitingMs: number | null;
+  messages: number;
+}
+
+export interface DoneRow {
+  threadId: string;
+  from: string;
+  to: string;
+  subject: string;
+  date: Ms | null;
+  outbound: boolean;
+  doneAt: Ms;
+}
+
+/** A line of the Drafts list. It never holds blind recipients. */
+export interface DraftListRow {
+  id: number;
+  to_addrs: string;
+  subject: string;
+  snippet: string;
+  updated_at: Ms;
+  kind: string;
+  attachments: number;
+  forked_from: number | null;
+  closed_cleanly: 0 | 1;
+}
+
+/** A message on its way out. Blind recipients are never among `to_addrs`. */
+export interface OutboxRow {
+  id: number;
+  account_id: number;
+  message_id: string;
+  subject: string;
+  to_addrs: string;
+  thread_id: string | null;
+  /** "failed": given up. "unknown": nobody can tell whether it went, and the person has to say. */
+  state: 'queued' | 'sending' | 'sent' | 'failed' | 'unknown';
+  send_after: Ms;
+  /** Why it failed; for a sent message, who did not get it. */
+  last_error: string | null;
+}
+
+/** Puts a meeting back as it was before an invitation that never left. */
+export interface InviteUndo {
+  sequence: number | null;
+  when: string | null;
+  answers: { address: string; status: string }[];
+}
+
+/** An address that a mailbox sends from. */
+export interface StoredIdentity {
+  /** "<accountId>", or "<accountId>:<aliasId>". */
+  key: string;
+  accountId: number;
+  /** Null: the mailbox's own address. */
+  aliasId: number | null;
+  address: string;
+  own: boolean;
+  name: string | null;
+}

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   DRAFT_OPEN,
+  type DraftListRow,
   type DraftRow,
   type DraftSaved,
   type DraftSaveFields,
@@ -11,7 +12,6 @@ import type * as attach from '../attach.ts';
 import type {
   DiscardedDraft,
   DraftBinding,
-  DraftLine,
   DraftSaveAnswer,
   DraftSnapshot,
   RecoveredDraft,
@@ -207,7 +207,7 @@ export class Drafts {
     if (this.composer === composer) this.composer = null;
   }
 
-  list({ accountId, limit = 200 }: { accountId: number; limit?: number }): DraftLine[] {
+  list({ accountId, limit = 200 }: { accountId: number; limit?: number }): DraftListRow[] {
     return this.store.drafts({ accountId, limit });
   }
 

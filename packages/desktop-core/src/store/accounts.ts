@@ -1,19 +1,13 @@
 import { bareAddress, looksLikeAddress } from '../addresses.ts';
+import type { StoredIdentity } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import type { Store } from './index.ts';
+
+export type { StoredIdentity };
 
 export interface AccountRow {
   id: number;
   email: string;
-}
-
-export interface StoredIdentity {
-  key: string; // "<accountId>", or "<accountId>:<aliasId>"
-  accountId: number;
-  aliasId: number | null; // null = the mailbox's own address
-  address: string;
-  own: boolean;
-  name: string | null;
 }
 
 export function addAccount(store: Store, email: string): number {

@@ -1,6 +1,8 @@
-import type { Ms } from '../records.ts';
+import type { DraftListRow, Ms } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import type { Store } from './index.ts';
+
+export type { DraftListRow };
 
 export const DRAFT_OPEN = 'open';
 export const DRAFT_HANDED_OFF = 'handed-off';
@@ -72,19 +74,6 @@ export interface DraftRow {
   offer_count: number;
   outbox_id: number | null;
   attachments: { filename: string; mime: string; size: number; bytes?: Buffer }[];
-}
-
-/** Never holds blind recipients. */
-export interface DraftListRow {
-  id: number;
-  to_addrs: string;
-  subject: string;
-  snippet: string;
-  updated_at: Ms;
-  kind: string;
-  attachments: number;
-  forked_from: number | null;
-  closed_cleanly: 0 | 1;
 }
 
 const GONE: DraftSaved = { written: false, id: null, rev: 0, gone: true };

@@ -1,48 +1,16 @@
-import type { Ms } from '../records.ts';
+import type { CourtCounts, DoneRow, Ms, ThreadRow } from '../records.ts';
 import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import type { MessageRow } from './messages.ts';
 import { THREAD_KEY } from './threading.ts';
 
-export interface CourtCounts {
-  yours: number;
-  theirs: number;
-  none: number;
-}
+export type { CourtCounts, DoneRow, ThreadRow };
 
 export interface FolderRow {
   name: string;
   total: number;
   unread: number;
-}
-
-export interface ThreadRow {
-  threadId: string;
-  from: string;
-  to: string;
-  subject: string;
-  preview: string;
-  date: Ms | null;
-  unread: boolean;
-  outbound: boolean;
-  starred: boolean;
-  snoozedUntil: Ms | null;
-  waitingMs: number | null;
-  messages: number; // how many messages it has (name ours)
-  folder: string;
-  uidvalidity: number;
-  uid: number; // key of the newest message
-}
-
-export interface DoneRow {
-  threadId: string;
-  from: string;
-  to: string;
-  subject: string;
-  date: Ms | null;
-  outbound: boolean;
-  doneAt: Ms;
 }
 
 export interface ListAsk {

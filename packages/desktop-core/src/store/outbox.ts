@@ -1,8 +1,10 @@
 import { bareAddress, splitAddresses } from '../addresses.ts';
-import type { Ms } from '../records.ts';
+import type { InviteUndo, Ms, OutboxRow } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import { DRAFT_HANDED_OFF, DRAFT_OPEN } from './drafts.ts';
 import type { Store } from './index.ts';
+
+export type { OutboxRow };
 
 /** How long a message waits before it may leave, so that it can be taken back. */
 const UNDO_WINDOW_MS = 12_000;
@@ -11,25 +13,13 @@ const MINUTE_MS = 60_000;
 /** The wait after a failure doubles from one minute up to this: it spares a server that is refusing. */
 const LONGEST_RETRY_MS = 30 * MINUTE_MS;
 
-export interface OutboxRow {
-  id: number;
-  account_id: number;
-  message_id: string;
-  subject: string;
-  to_addrs: string;
-  thread_id: string | null;
-  state: 'queued' | 'sending' | 'sent' | 'failed' | 'unknown';
-  send_after: Ms;
-  last_error: string | null;
-}
-
 /** The calendar's record of an invitation, kept and given back as it is. */
 export interface OutboxInvite {
   eventId: number;
   sequence: number;
   when: string | null;
   rescheduled: boolean;
-  undo: { sequence: number | null; when: string | null; answers: { address: string; status: string }[]; sent?: number };
+  undo: InviteUndo & { sent?: number };
 }
 
 /** `id` and `outboxId` are the same entry. */

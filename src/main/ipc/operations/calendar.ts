@@ -1,4 +1,12 @@
-import type { AttendeeRow, CalendarRow, EventRow, Ms, Occurrence, Wall } from '@veltrane/desktop-core/records';
+import type {
+  AttendeeRow,
+  CalendarRow,
+  EventRow,
+  InviteUndo,
+  Ms,
+  Occurrence,
+  Wall,
+} from '@veltrane/desktop-core/records';
 import type { SendQueued } from './identities.ts';
 import {
   idOrNull,
@@ -104,13 +112,6 @@ export interface InvitationState {
   /** Its time is another one. */
   rescheduled: boolean;
   guests: number;
-}
-
-/** Puts a meeting back as it was before an invitation that never left. */
-export interface InviteUndo {
-  sequence: number | null;
-  when: string | null;
-  answers: { address: string; status: string }[];
 }
 
 export interface InvitationSent extends SendQueued {

@@ -1,3 +1,4 @@
+import type { DraftListRow } from '@veltrane/desktop-core/records';
 import {
   exactlyTrue,
   listOf,
@@ -91,19 +92,6 @@ export interface DraftSaveAnswer {
   gone?: boolean;
 }
 
-/** A line of the Drafts list. It never holds blind recipients. */
-export interface DraftLine {
-  id: number;
-  to_addrs: string;
-  subject: string;
-  snippet: string;
-  updated_at: number;
-  kind: string;
-  attachments: number;
-  forked_from: number | null;
-  closed_cleanly: 0 | 1;
-}
-
 /** A draft that a run or a page was still holding when it died. */
 export interface RecoveredDraft {
   id: number;
@@ -136,7 +124,7 @@ export interface DraftOperations {
   saveDraft(accountId: number, snapshot: DraftSnapshot, token: string | null): DraftSaveAnswer;
   /** Answers the draft that stays, if anything was ever written. */
   closeDraft(token: string | null): { id: number | null };
-  drafts(accountId: number): DraftLine[];
+  drafts(accountId: number): DraftListRow[];
   draftCounts(accountId: number): { open: number };
   recoveredDrafts(accountId: number): RecoveredDraft[];
   /** They stay in Drafts and are offered no more. */

@@ -1,16 +1,7 @@
-import type { ParsedInvite } from '@veltrane/desktop-core/records';
+import type { ParsedInvite, StoredIdentity } from '@veltrane/desktop-core/records';
 import { exactlyTrue, type MessageRef, messageRef, number, numberOrNull, type ShapesOf, text } from './shapes.ts';
 
-/** An address that the mailbox sends from. */
-export interface Identity {
-  /** "<accountId>", or "<accountId>:<aliasId>". */
-  key: string;
-  accountId: number;
-  /** Null: the mailbox's own address. */
-  aliasId: number | null;
-  address: string;
-  own: boolean;
-  name: string | null;
+export interface Identity extends StoredIdentity {
   /** The sign-off it uses. */
   signature: string;
   /** False: it uses the mailbox's. */

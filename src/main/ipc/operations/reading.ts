@@ -1,4 +1,12 @@
-import type { AttachmentInfo, LinkVerdict, RichNode, SecuredNote } from '@veltrane/desktop-core/records';
+import type {
+  AttachmentInfo,
+  CourtCounts,
+  DoneRow,
+  LinkVerdict,
+  RichNode,
+  SecuredNote,
+  ThreadRow,
+} from '@veltrane/desktop-core/records';
 import type { MailtoPrefill } from './pushes.ts';
 import {
   type MessageRef,
@@ -12,33 +20,11 @@ import {
   wordOf,
 } from './shapes.ts';
 
-export interface CourtCounts {
-  yours: number;
-  theirs: number;
-  none: number;
-}
-
-/** A conversation in a list, shown by its newest message. */
-export interface ConversationRow extends MessageRef {
-  threadId: string;
-  from: string;
-  to: string;
-  subject: string;
-  preview: string;
-  date: number | null;
-  unread: boolean;
-  outbound: boolean;
-  starred: boolean;
-  snoozedUntil: number | null;
-  waitingMs: number | null;
-  messages: number;
-}
-
 export interface InboxPage {
   counts: CourtCounts;
   /** Postponed conversations. */
   later: number;
-  threads: ConversationRow[];
+  threads: ThreadRow[];
   /** There are more than these. */
   capped: boolean;
   limit: number;
@@ -48,16 +34,6 @@ export interface InboxView {
   folder?: string | null;
   /** "new", "old", "waiting", "sender" or "subject". */
   sort?: string;
-}
-
-export interface DoneConversation {
-  threadId: string;
-  from: string;
-  to: string;
-  subject: string;
-  date: number | null;
-  outbound: boolean;
-  doneAt: number;
 }
 
 export interface HeldFolder {
@@ -164,7 +140,7 @@ export interface ReadingOperations {
   folders(accountId: number): HeldFolder[];
   /** Oldest first. */
   conversation(accountId: number, threadId: string): MessageSummary[];
-  recentlyDone(accountId: number): DoneConversation[];
+  recentlyDone(accountId: number): DoneRow[];
   searchMail(accountId: number, query?: string): SearchResult;
   searchHelp(): { syntax: string; means: string }[];
   /** Null when the message is not on this computer. */

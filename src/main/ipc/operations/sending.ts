@@ -1,21 +1,7 @@
+import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { type ComposedMessage, composedMessage } from './drafts.ts';
 import type { SendQueued } from './identities.ts';
 import { number, type ShapesOf, text } from './shapes.ts';
-
-/** A message on its way out. Blind recipients are never among `to_addrs`. */
-export interface OutboxLine {
-  id: number;
-  account_id: number;
-  message_id: string;
-  subject: string;
-  to_addrs: string;
-  thread_id: string | null;
-  /** "failed": given up. "unknown": nobody can tell whether it went, and the person has to say. */
-  state: 'queued' | 'sending' | 'sent' | 'failed' | 'unknown';
-  send_after: number;
-  /** Why it failed; for a sent message, who did not get it. */
-  last_error: string | null;
-}
 
 export type Retried = { queued: true; sent: number } | { queued: false; reason: string };
 
@@ -29,7 +15,7 @@ export interface SendingOperations {
   send(accountId: number, message: ComposedMessage): SendQueued;
   /** `draftId` is the draft that is open again. */
   cancelSend(accountId: number, entryId: number): { cancelled: boolean; reason: string | null; draftId: number | null };
-  outbox(accountId: number): OutboxLine[];
+  outbox(accountId: number): OutboxRow[];
   /** The person has read who did not get the message. */
   clearSendNote(accountId: number, entryId: number): { cleared: boolean };
   retrySend(accountId: number, entryId: number): Retried;

@@ -1,4 +1,4 @@
-import type { OutboxLine } from '../../../main/ipc/operations/sending.ts';
+import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../call.ts';
 import { $, make, textButton } from '../elements.ts';
 import { accountId } from '../state.ts';
@@ -7,7 +7,7 @@ import { fmtDate, shortTime } from '../words.ts';
 import { takeBack } from './take-back.ts';
 
 /** When a message goes, or what became of it. */
-export function outboxWhen({ state, last_error, send_after }: OutboxLine): string {
+export function outboxWhen({ state, last_error, send_after }: OutboxRow): string {
   if (state === 'failed') return `could not be sent: ${last_error || 'no reason given'}`;
   if (state === 'unknown') return 'we could not tell whether this was sent';
   if (state === 'sending') return 'going now';
@@ -29,7 +29,7 @@ export async function openOutbox(): Promise<void> {
   $('outbox-close').focus();
 }
 
-function outboxRow(mailbox: number, entry: OutboxLine): HTMLElement {
+function outboxRow(mailbox: number, entry: OutboxRow): HTMLElement {
   const when = make('span', 'outbox-when', outboxWhen(entry));
   const row = make('div', 'outbox-item', make('span', 'outbox-subject', entry.subject || '(no subject)'));
   if (entry.to_addrs) row.append(make('span', 'outbox-to', `to ${entry.to_addrs}`));

@@ -1,4 +1,4 @@
-import type { OutboxLine } from '../../../main/ipc/operations/sending.ts';
+import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call } from '../call.ts';
 import { $, textButton } from '../elements.ts';
 import { sayShort } from '../notices.ts';
@@ -20,9 +20,9 @@ export async function refreshOutbox(): Promise<void> {
   if (mailbox === accountId) paintOutboxLine(mailbox, entries);
 }
 
-function paintOutboxLine(mailbox: number, entries: OutboxLine[]): void {
+function paintOutboxLine(mailbox: number, entries: OutboxRow[]): void {
   const line = $('outbox-line');
-  const inState = (...states: OutboxLine['state'][]) => entries.filter(({ state }) => states.includes(state));
+  const inState = (...states: OutboxRow['state'][]) => entries.filter(({ state }) => states.includes(state));
   const unsure = inState('unknown');
   const [partly] = inState('sent').filter(({ last_error }) => last_error);
   const [failed, ...others] = inState('failed');

@@ -1,5 +1,4 @@
-import type { DraftLine } from '../../../main/ipc/operations/drafts.ts';
-import type { DoneConversation } from '../../../main/ipc/operations/reading.ts';
+import type { DoneRow, DraftListRow } from '@veltrane/desktop-core/records';
 import { VTR_ADDRESSES } from '../../addresses.ts';
 import { call } from '../call.ts';
 import { icon, make, textButton } from '../elements.ts';
@@ -27,7 +26,7 @@ function localRow(who: string, at: number, subject: string, preview: string, mar
 
 const mailboxMark = (row: { accountId?: number }): Node[] => (unified() ? [mailboxChip(acctOf(row))] : []);
 
-function draftMarks(draft: Placed<DraftLine>): Node[] {
+function draftMarks(draft: Placed<DraftListRow>): Node[] {
   const marks = mailboxMark(draft);
   const mark = (title: string, ...content: (Node | string)[]): void => {
     const element = make('span', 'msg-mark', ...content);
@@ -40,7 +39,7 @@ function draftMarks(draft: Placed<DraftLine>): Node[] {
   return marks;
 }
 
-export function renderDraftRows(drafts: Placed<DraftLine>[]): void {
+export function renderDraftRows(drafts: Placed<DraftListRow>[]): void {
   const elements = drawRows(
     drafts.map((draft) => ({
       key: `draft:${acctOf(draft)}:${draft.id}`,
@@ -64,7 +63,7 @@ export function renderDraftRows(drafts: Placed<DraftLine>[]): void {
   paintEmpty(drafts.length > 0 ? null : nothing, 'draft');
 }
 
-async function putBack(done: Placed<DoneConversation>, button: HTMLButtonElement): Promise<void> {
+async function putBack(done: Placed<DoneRow>, button: HTMLButtonElement): Promise<void> {
   button.disabled = true;
   try {
     await call(vtr.setDone(acctOf(done), done.threadId, false));
@@ -75,14 +74,14 @@ async function putBack(done: Placed<DoneConversation>, button: HTMLButtonElement
   }
 }
 
-function putBackButton(done: Placed<DoneConversation>): HTMLButtonElement {
+function putBackButton(done: Placed<DoneRow>): HTMLButtonElement {
   const button = textButton('Put back');
   button.dataset.action = 'undo-done';
   button.addEventListener('click', () => void putBack(done, button));
   return button;
 }
 
-export function renderDoneRows(done: Placed<DoneConversation>[]): void {
+export function renderDoneRows(done: Placed<DoneRow>[]): void {
   const elements = drawRows(
     done.map((row) => ({
       key: `done:${acctOf(row)}:${row.threadId}`,
