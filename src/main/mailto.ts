@@ -1,13 +1,5 @@
 import { splitAddresses } from '@veltrane/desktop-core';
-
-/** What an email link asks for. It only ever fills a composer: a link can come from any page and sends nothing. */
-export interface MailtoDraft {
-  to: string[];
-  cc: string[];
-  bcc: string[];
-  subject: string;
-  body: string;
-}
+import type { MailtoDraft } from './ipc/operations/pushes.ts';
 
 const SCHEME = /^mailto:/i;
 const MOST = { addresses: 50, subject: 500, body: 20_000 };

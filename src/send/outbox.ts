@@ -1,5 +1,4 @@
-import { type Ms, type OutboxInvite, type OutboxRow, Refusal, type Store } from '@veltrane/desktop-core';
-import { messageOf } from '../sync/refusals.ts';
+import { type Ms, messageOf, type OutboxInvite, type OutboxRow, Refusal, type Store } from '@veltrane/desktop-core';
 import { SmtpError } from './refusals.ts';
 import type { SmtpClient } from './smtp.ts';
 

@@ -22,14 +22,18 @@ export interface MessageBody {
 export async function readBody(source: Buffer): Promise<MessageBody> {
   const message = await parseMessage(source);
   const { messageId, subject, from, to, cc, date, inReplyTo, references, text, html } = message;
-  // Some senders label the part as plain bytes and let the file name carry the meaning.
-  const calendar = message.attachments.find((part) => /text\/calendar/i.test(part.contentType) || isCalendarFile(part));
   return {
     ...{ messageId, subject, from, to, cc, date, inReplyTo, references, text, html },
     listUnsubscribe: rawHeader(message, 'List-Unsubscribe'),
     hasAttachment: hasAttachedFile(message),
-    calendar: calendar ? calendar.content.toString() : null,
+    calendar: calendarText(message),
   };
+}
+
+/** Some senders label the part as plain bytes and let the file name carry the meaning. */
+export function calendarText({ attachments }: Pick<ParsedMessage, 'attachments'>): string | null {
+  const calendar = attachments.find((part) => /text\/calendar/i.test(part.contentType) || isCalendarFile(part));
+  return calendar?.content.toString() ?? null;
 }
 
 /** Whether a file came with the message: the one answer, at fetch time and for mail stored long before. */

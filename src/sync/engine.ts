@@ -1,7 +1,6 @@
-import type { Store } from '@veltrane/desktop-core';
+import { messageOf, type Store } from '@veltrane/desktop-core';
 import type { FetchOptions, ImapSession, ListedFolder } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
-import { messageOf } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
 
 /** UIDs in a chunk: it bounds the memory of a fetch and what a crash can cost. */

@@ -194,5 +194,3 @@ export function textOf(failure: unknown, name: string): string {
   const value = fieldOf(failure, name);
   return typeof value === 'string' ? value : '';
 }
-
-export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -6,3 +6,5 @@ export class Refusal extends Error {
     this.code = code;
   }
 }
+
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -4,10 +4,10 @@ import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/li
 import { refused } from '../../sync/refusals.ts';
 import type { FlagsChanged, ListLeft } from '../ipc/operations/actions.ts';
 import { tellServer, withImap } from './connect.ts';
+import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';
-import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './text.ts';
 
 export type { FlagsChanged, ListLeft };
 

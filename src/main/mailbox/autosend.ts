@@ -9,8 +9,8 @@ import {
 import { type AutoSettings, oooOpen } from './away.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
+import { droppedAttachmentsNote } from './quoting.ts';
 import type { MessageRef } from './reader.ts';
-import { droppedAttachmentsNote } from './text.ts';
 
 type Kind = keyof AutoSettings;
 const KINDS: readonly Kind[] = ['ooo', 'forward'];

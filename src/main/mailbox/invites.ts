@@ -7,6 +7,7 @@ import {
   type ParsedMessage,
   parseInvite,
 } from '@veltrane/desktop-core';
+import { calendarText } from '../../sync/body.ts';
 import { refused } from '../../sync/refusals.ts';
 import type { Identity, MessageInvitation } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
@@ -37,12 +38,9 @@ export async function invite(
   return { ...invitation, when: inviteWhen(invitation), repeatText: describeRecurrence(rrule, start) };
 }
 
-/** Some senders label the part as plain bytes and let the file name carry the meaning. */
-function invitationIn({ attachments }: ParsedMessage): ParsedInvite | null {
-  const part = attachments.find(
-    (each) => /text\/calendar/i.test(each.contentType) || /\.ics$/i.test(each.filename ?? ''),
-  );
-  return part ? parseInvite(part.content.toString()) : null;
+function invitationIn(message: ParsedMessage): ParsedInvite | null {
+  const calendar = calendarText(message);
+  return calendar === null ? null : parseInvite(calendar);
 }
 
 /**

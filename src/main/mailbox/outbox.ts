@@ -7,7 +7,7 @@ import { messageOf } from '../log.ts';
 import { configOf, requireAccount } from './config.ts';
 import type { Mailbox, SmtpSession } from './index.ts';
 import { accessToken, credentialOf, keysOf } from './keys.ts';
-import { G_SERVERS, MS_SERVERS, MS_WORK_SERVERS } from './providers.ts';
+import { serversFor } from './providers.ts';
 
 export type { FlushSummary, Retried };
 
@@ -18,7 +18,7 @@ export async function openSmtp(mailbox: Mailbox, accountId: number): Promise<Smt
   const { auth, smtpHost, smtpPort } = config;
   const user = config.user || email;
   if (auth) {
-    const own = auth === 'google' ? G_SERVERS : config.msTenant ? MS_WORK_SERVERS : MS_SERVERS;
+    const own = serversFor(auth, Boolean(config.msTenant));
     const key = await accessToken(mailbox, accountId, auth).catch((failure) => {
       throw asSmtpError(failure);
     });

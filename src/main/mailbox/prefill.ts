@@ -10,8 +10,8 @@ import {
 import { writtenPerson } from '../../sync/people.ts';
 import type { ForwardPrefill, ReplyPrefill } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
+import { droppedAttachmentsNote } from './quoting.ts';
 import { type MessageRef, type OpenedMessage, storedMessage } from './reader.ts';
-import { droppedAttachmentsNote } from './text.ts';
 
 export type { ForwardPrefill, ReplyPrefill };
 

@@ -3,7 +3,7 @@ export interface Pushes {
   'vtr:update-ready': string;
   'vtr:update-note': { version: string; going: boolean; why?: string };
   'vtr:printed': string;
-  'vtr:menu-compose': MailtoPrefill | null;
+  'vtr:menu-compose': MailtoDraft | null;
   'vtr:menu-settings': null;
   'vtr:menu-command': string;
   'vtr:context-action': { action: string; hint: object };
@@ -18,7 +18,7 @@ export interface Pushes {
 }
 
 /** What an email link asks for. It only ever fills a composer: a link can come from any page and sends nothing. */
-export interface MailtoPrefill {
+export interface MailtoDraft {
   to: string[];
   cc: string[];
   bcc: string[];
@@ -35,7 +35,7 @@ export interface Subscriptions {
   onUpdateReady: Subscribe<string>;
   onUpdateNote: Subscribe<{ version: string; going: boolean; why: string }>;
   onPrinted: Subscribe<string>;
-  onMenuCompose: Subscribe<MailtoPrefill | null>;
+  onMenuCompose: Subscribe<MailtoDraft | null>;
   onMenuSettings: Subscribe<void>;
   onMenuCommand: Subscribe<string>;
   onContextAction: Subscribe<Partial<Pushes['vtr:context-action']>>;

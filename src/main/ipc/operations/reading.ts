@@ -7,7 +7,7 @@ import type {
   SecuredNote,
   ThreadRow,
 } from '@veltrane/desktop-core/records';
-import type { MailtoPrefill } from './pushes.ts';
+import type { MailtoDraft } from './pushes.ts';
 import {
   type MessageRef,
   messageRef,
@@ -91,7 +91,7 @@ export interface WaysOut {
   https: string | null;
   oneClick: boolean;
   host: string | null;
-  mail?: MailtoPrefill | null;
+  mail?: MailtoDraft | null;
 }
 
 export interface OpenedMessage extends MessageSummary {
