@@ -118,6 +118,8 @@ test('words that could not be written on closing are told, and kept until they c
   await live.until(({ $ }) => !$('sync-alert').hidden);
   await write(live);
   await type(live, 'Another');
+  // Its row is made later, without the page having asked.
+  await live.run(({ writing }) => writing?.autosave.settled());
   await fillDisk(false);
   await live.click('#sync-alert-retry');
   await untilDrafts(live, ['Dear Bo', 'Another']);

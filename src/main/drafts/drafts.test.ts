@@ -94,11 +94,11 @@ test('a page that dies or loads again is offered what it held, and takes nothing
 test('a composer that another window took over has had its last write and can change nothing', (t) => {
   const { drafts } = prepare(t);
   const first = drafts.begin({ accountId, page: MAIN });
-  drafts.save({ accountId, token: first.token, snapshot: typed({ subject: 'one' }) });
+  const { id } = drafts.save({ accountId, token: first.token, snapshot: typed({ subject: 'one' }) });
   const second = drafts.begin({ accountId, page: OTHER_WINDOW });
   drafts.save({ accountId, token: second.token, snapshot: typed({ subject: 'two' }) });
 
-  const refused = { id: null, rev: 0, bound: false };
+  const refused = { id, rev: 0, bound: false };
   assert.deepEqual(drafts.save({ accountId, token: first.token, snapshot: typed({ subject: 'late' }) }), refused);
   assert.equal(drafts.closeActive({ token: first.token }), null);
   assert.equal(drafts.closeActive({ page: MAIN }), null);

@@ -67,6 +67,8 @@ export class Drafts {
   composer: Composer | null = null;
   /** By page. */
   readonly letGo = new Map<number, LetGo>();
+  /** By token, the row of each composer that another one took over from: its page may not have heard of it yet. */
+  readonly #rowsLeft = new Map<string, number>();
   readonly thrownAway = new left.ThrownAway();
 
   constructor({ store, attachments, sessionId, log = () => {}, notify = () => {} }: DraftsOptions) {
@@ -130,6 +132,7 @@ export class Drafts {
     if (before && id !== null) {
       const { accountId, rev } = before.writer;
       this.letGo.set(before.page, { accountId, id, rev, kind: before.kind });
+      this.#rowsLeft.set(before.token, id);
     }
     this.letGo.delete(page);
   }
@@ -146,7 +149,7 @@ export class Drafts {
   save({ accountId, token = null, snapshot }: SaveAsk): DraftSaveAnswer {
     const { composer } = this;
     if (!composer || composer.token !== token || composer.writer.accountId !== accountId) {
-      return { id: null, rev: 0, bound: false };
+      return { id: this.#rowsLeft.get(token ?? '') ?? null, rev: 0, bound: false };
     }
     const { writer } = composer;
     this.put(composer, snapshot);

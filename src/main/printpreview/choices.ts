@@ -25,7 +25,7 @@ export interface AcceptedChoice {
 
 type Read<Found> = ({ ok: true } & Found) | Refused;
 
-const refuse = (why: string): Refused => ({ ok: false, why });
+export const refuse = (why: string): Refused => ({ ok: false, why });
 
 /** Judges what the bar sent against what its window offered. */
 export function readChoice(

@@ -10,7 +10,7 @@ import type {
   VersionChosen,
 } from '../ipc/operations/print-window.ts';
 import { messageOf, tagged } from '../log.ts';
-import { type AcceptedChoice, optionsFor, readChoice, sentWords } from './choices.ts';
+import { type AcceptedChoice, optionsFor, readChoice, refuse, sentWords } from './choices.ts';
 import { removeFolder, writeFolder } from './folders.ts';
 import { pageCount, paperFor } from './pdf.ts';
 import { defaultPrinter, printersToOffer } from './printers.ts';
@@ -54,8 +54,6 @@ interface OpenPreview {
 
 /** By the id of the bar's page: a request acts on the window it came from. */
 export const previews = new Map<number, OpenPreview>();
-
-const refuse = (why: string): Refused => ({ ok: false, why });
 
 interface PreviewOptions {
   /** In the order in which they are offered. The first is shown first. */

@@ -86,7 +86,7 @@ export interface DraftBinding {
 export interface DraftSaveAnswer {
   id: number | null;
   rev: number;
-  /** False: another composer is being written now, and nothing was saved. */
+  /** False: another composer is being written now, and nothing was saved. `id` names the draft of this one. */
   bound: boolean;
   /** The draft was thrown away elsewhere. */
   gone?: boolean;

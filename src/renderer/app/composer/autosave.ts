@@ -120,7 +120,10 @@ export class Autosave {
       return 'kept';
     }
     this.#token = null;
-    if (!gone) return 'not ours';
+    if (!gone) {
+      this.row = id ?? this.row;
+      return 'not ours';
+    }
     // Whatever is written from now on is a draft of its own.
     this.row = null;
     return 'thrown away';

@@ -1,6 +1,7 @@
 import { call } from '../call.ts';
 import { openDraft, refreshDraftCount } from '../composer/drafts.ts';
 import { $ } from '../elements.ts';
+import { attempt } from '../failure.ts';
 import { sayShort } from '../notices.ts';
 import { accountId, recovered, setRecovered } from '../state.ts';
 
@@ -35,7 +36,7 @@ $('recovery-open').addEventListener('click', () => {
   const [newest, ...others] = recovered;
   setRecovered(others);
   paintRecovery();
-  if (newest) void openDraft(newest.id, recoveredIn).catch(() => {});
+  if (newest) void attempt(() => openDraft(newest.id, recoveredIn));
 });
 
 $('recovery-keep').addEventListener('click', () => {

@@ -1,5 +1,6 @@
 import { openDraft } from '../composer/drafts.ts';
 import { $ } from '../elements.ts';
+import { attempt } from '../failure.ts';
 import { openThread } from '../reader/reader.ts';
 import { acctOf, pickKeyOf } from '../row-keys.ts';
 import { items, picked, type Row, setDraggingMail } from '../state.ts';
@@ -42,7 +43,7 @@ function pressRowButton({ row, index }: RowHit, button: HTMLElement, { shiftKey,
 
 function openDraftOf({ target }: Event): void {
   const { id, account } = (target instanceof Element && target.closest<HTMLElement>('.msg[data-id]')?.dataset) || {};
-  if (id) void openDraft(Number(id), Number(account)).catch(() => {});
+  if (id) void attempt(() => openDraft(Number(id), Number(account)));
 }
 
 const rowsPane = $('list');
