@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { hello, isInstallId, newInstallId } from './hello.ts';
-import { loopbackServer } from './loopback-server.ts';
+import { loopbackServer } from './test-support/loopback-server.ts';
 
 const said = { app: 'email', version: '1.2', platform: 'linux', osRelease: '6.1' };
 

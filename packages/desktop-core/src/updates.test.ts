@@ -3,7 +3,7 @@ import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import type { RequestListener } from 'node:http';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { loopbackServer } from './loopback-server.ts';
+import { loopbackServer } from './test-support/loopback-server.ts';
 import { checkForUpdate, downloadUpdate, type UpdateManifest, verifyManifest, verifyPayload } from './updates.ts';
 
 const keys = generateKeyPairSync('ed25519');

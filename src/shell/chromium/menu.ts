@@ -122,7 +122,7 @@ const drawnItems = (items: MenuItem[]): DrawnItem[] =>
   );
 
 /** An ampersand marks the letter after it; two stand for one. */
-export function drawnLabel(label: string): DrawnLabel {
+function drawnLabel(label: string): DrawnLabel {
   let letter = -1;
   let dropped = 0;
   const text = label.replace(/&(.?)/g, (_pair, after: string, place: number) => {
