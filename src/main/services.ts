@@ -1,14 +1,14 @@
 import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@veltrane/desktop-core';
-import type { BrowserWindow } from '../shell/index.ts';
 import * as attach from './attach.ts';
+import * as contextmenu from './contextmenu.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import { Hello, type HelloOptions } from './hello.ts';
 import type { UpdateStatus } from './ipc/operations/app.ts';
 import type { AnswerStored } from './ipc/operations/identities.ts';
-import type { ContextHint } from './ipc/operations/index.ts';
 import type { Pushes } from './ipc/operations/pushes.ts';
 import type { InviteAnswer } from './mailbox/invites.ts';
 import { buildMailbox } from './mailboxes.ts';
+import { installMenu } from './menu.ts';
 import type { QuietWindow } from './notify-settings.ts';
 import * as printFolders from './printpreview/folders.ts';
 
@@ -61,8 +61,8 @@ export const services = {
   notifier: (_: NotifierOptions): Notifier => ({ arrived() {}, meeting() {}, clear() {} }),
   tray: (_: TrayOptions): MailTray => ({ hasIcon: () => false, setWaiting() {}, explainOnce() {}, destroy() {} }),
   promoteTrayIcon: async (_executable: string): Promise<string> => 'there is no icon',
-  installMenu(_: MenuOptions): void {},
-  installContextMenu(_window: BrowserWindow, _: ContextMenuOptions): void {},
+  installMenu,
+  installContextMenu: contextmenu.install,
   printPreviews: () => printFolders,
 };
 
@@ -181,19 +181,4 @@ export interface MailTray {
   /** Says once a run that the program goes on in the notification area. */
   explainOnce(): void;
   destroy(): void;
-}
-
-interface MenuOptions {
-  compose: () => void;
-  sync: () => void;
-  settings: () => void;
-  quit: () => void;
-  /** Every other item, by its command's name; "key:" before it when its key was pressed. */
-  command: (name: string) => void;
-}
-
-interface ContextMenuOptions {
-  hint: () => ContextHint;
-  send: (action: string, hint: object) => void;
-  openExternal: (address: string) => void;
 }

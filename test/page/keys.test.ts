@@ -15,7 +15,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
     live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 
   for (const pane of ['#folder-list', '#list']) {
-    await pushed(live, 'vtr:menu-command', 'key:nextPane');
+    await live.press('F6');
     await live.until((_page, wanted) => document.activeElement?.closest(wanted), pane);
   }
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
@@ -24,10 +24,10 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   assert.equal(await live.run(({ openIndex }) => openIndex), -1, 'moving opens nothing');
   await live.press('Enter');
   await reading(second);
-  await pushed(live, 'vtr:menu-command', 'key:nextMessage');
+  await live.press('Control+Down');
   await reading(third);
 
-  await pushed(live, 'vtr:menu-command', 'key:find');
+  await live.press('Control+E');
   await live.until(({ $ }) => document.activeElement === $('q'));
   await live.press('e');
   await live.until(({ $ }) => $('q', HTMLInputElement).value === 'e');
@@ -37,9 +37,10 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   });
 
   // A card keeps the keys to itself; a click on the same item of the menu acts.
-  await pushed(live, 'vtr:menu-settings', null);
+  await live.press('Control+,');
   await live.until(({ $ }) => !$('settings').hidden);
-  await pushed(live, 'vtr:menu-command', 'key:done');
+  await live.press('Control+D');
+  await live.press('Control+D');
   // The command has arrived by the time the page answers this.
   await live.run(() => {});
   await live.press('Escape');
@@ -54,11 +55,14 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
 test('the right-click menu acts on the row that was pointed at, wherever it is by then', async () => {
   await using live = await LivePage.withMail();
   const [first, second] = await subjects(live);
-  await live.run(() =>
-    document
-      .querySelector('#list .msg[data-index="1"]')
-      ?.dispatchEvent(new PointerEvent('pointerdown', { button: 2, bubbles: true })),
-  );
+  const place = await live.run(() => {
+    const { x, y } = document.querySelector('#list .msg[data-index="1"]')?.getBoundingClientRect() ?? { x: 0, y: 0 };
+    return { x: Math.round(x + 90), y: Math.round(y + 20) };
+  });
+  await live.program.run(({ frame }, { x, y }) => {
+    for (const type of ['mouseDown', 'mouseUp'] as const)
+      frame.mainWindow?.webContents.sendInputEvent({ type, x, y, button: 'right', clickCount: 1 });
+  }, place);
   const date = new Date().toUTCString();
   live.imap.deliver(
     'INBOX',
@@ -67,14 +71,14 @@ test('the right-click menu acts on the row that was pointed at, wherever it is b
   await live.run(({ syncNow }) => syncNow());
   await live.until(({ items }) => items[0]?.subject === 'Just in');
 
-  const remove = () =>
-    pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 1, inBin: false } });
-  await remove();
+  // "Move to Trash" is the last item.
+  await live.press('End');
+  await live.press('Enter');
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), second);
   assert.deepEqual((await subjects(live)).slice(0, 2), ['Just in', first]);
   assert.equal(await live.run(({ $ }) => $('sync-line').textContent), 'Moved to Trash.');
 
   // Without a press the place counts, as it does for whoever sends actions directly.
-  await remove();
+  await pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 1, inBin: false } });
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
 });

@@ -73,8 +73,7 @@ export const fileHandlers: HandlersOf<FileOperations> = {
     window.on('closed', () => frame.messageWindows.delete(window));
     // Spelling, editing, links and copying work in it. No item acts on a message.
     services.installContextMenu(window, {
-      hint: () => ({ kind: 'none' }),
-      send() {},
+      hint: () => (frame.lastContextHint.kind === 'link' ? frame.lastContextHint : null),
       openExternal: openExternally,
     });
     return { opened: true };

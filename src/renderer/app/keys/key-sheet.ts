@@ -1,6 +1,9 @@
 import { $, make } from '../elements.ts';
+import { neighbours } from '../neighbours.ts';
 
 type KeyRow = readonly [label: string, keys: string];
+
+const OTHER_VIEWS: KeyRow = ['Mail, Calendar, Address book', 'Ctrl+1 / 2 / 3'];
 
 /** Every key here is really handled, by the menu or by this page: one that goes there goes here too. */
 export const KEY_SHEET: readonly (readonly [group: string, rows: readonly KeyRow[]])[] = [
@@ -32,7 +35,7 @@ export const KEY_SHEET: readonly (readonly [group: string, rows: readonly KeyRow
       ['Next or previous', '↓ or ↑'],
       ['Search your mail', 'Ctrl+E or F3'],
       ['Get mail now', 'F9'],
-      ['Mail, Calendar, Address book', 'Ctrl+1 / 2 / 3'],
+      OTHER_VIEWS,
       ['Needs your reply … Later', 'Alt+1 to 5'],
       ['Next pane', 'F6'],
       ['Reading pane on or off', 'F8'],
@@ -52,7 +55,9 @@ const keyCaps = (keys: string): HTMLElement => {
 
 export function openKeySheet(): void {
   const groups = KEY_SHEET.map(([group, rows]) => {
-    const list = make('dl', '', ...rows.map(([label, keys]) => make('div', '', make('dt', '', label), keyCaps(keys))));
+    const handled = rows.filter((row) => row !== OTHER_VIEWS || neighbours.calendar);
+    const lines = handled.map(([label, keys]) => make('div', '', make('dt', '', label), keyCaps(keys)));
+    const list = make('dl', '', ...lines);
     return make('section', '', make('h3', '', group), list);
   });
   $('keys-list').replaceChildren(...groups);
