@@ -8,6 +8,7 @@ import { findProgram, killEngine, onEngineLost, stopEngine, switches } from './e
 import { refusable } from './events.ts';
 import { beforeReady, happened } from './hooks.ts';
 import { handOver, holdsLock, type Launch, releaseLock, takeLock } from './instance.ts';
+import { localeFor } from './locale.ts';
 import { getPath, program, setPath } from './paths.ts';
 import { isHeadless, isTesting } from './testing.ts';
 import { BrowserWindow } from './window.ts';
@@ -86,8 +87,7 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
 
   /** As the desktop's language settings tell it, "" when they do not. */
   getLocaleCountryCode(): string {
-    const { LC_ALL, LC_PAPER, LANG } = process.env;
-    return /^[a-z]+_([A-Z]{2})/.exec(LC_ALL || LC_PAPER || LANG || '')?.[1] ?? '';
+    return localeFor('LC_PAPER')?.country ?? '';
   }
 
   setLoginItemSettings = desktopEntries.setLoginItemSettings;

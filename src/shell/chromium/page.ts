@@ -6,6 +6,7 @@ import { type Channel, EngineGone, logUnlessGone, type Session } from './connect
 import type { Answer, Evaluation, Report } from './devtools.ts';
 import type { OpenedPage } from './engine.ts';
 import { onNewPage } from './hooks.ts';
+import { localeFor } from './locale.ts';
 
 const WORLD = 'bridge';
 const WIRE = '__wire';
@@ -146,10 +147,19 @@ export class EnginePage implements Session {
       channel.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.ownWorld }),
       channel.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolatedWorld, worldName: WORLD }),
     ]);
+    writeTimesAsTheDesktop(channel);
     options.whilePaused(channel);
     channel.tell('Runtime.runIfWaitingForDebugger');
     await ready;
   }
+}
+
+/** Distributions ship the engine's languages apart from it, and without them every time reads as in America. */
+function writeTimesAsTheDesktop(channel: Channel): void {
+  const locale = localeFor('LC_TIME');
+  if (!locale) return;
+  // Pages of one process share what the first of them set, and the others are refused.
+  channel.send('Emulation.setLocaleOverride', { locale: `${locale.language}_${locale.country}` }).catch(() => {});
 }
 
 /** What an evaluation gave, or its failure thrown. */
