@@ -68,6 +68,7 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
     found.blocked += 1;
     return null;
   }
+  if (isHidden(element)) return null;
   if (tag === 'img') {
     copyPicture(element, to, found);
     return null;
@@ -87,6 +88,12 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
   if (BLOCK_TAGS.has(copy.tag) && to.length > 0) to.push({ tag: 'br', attrs: {}, children: [] });
   return inPlace;
 }
+
+/** Newsletters carry parts that nobody is to see: a line for the list, the same again for other screens. */
+const isHidden = (element: Element): boolean =>
+  element.attrs.some(
+    ({ name, value }) => name === 'hidden' || (name === 'style' && /\bdisplay\s*:\s*none/i.test(value)),
+  );
 
 function addText(to: RichNode[], text: string): void {
   const last = to.at(-1);

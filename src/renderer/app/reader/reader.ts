@@ -72,8 +72,8 @@ function head(row: Row, messages: ReadMessage[], newest: ReadMessage): HTMLEleme
   const title = make(
     'div',
     'read-title',
-    make('h2', 'read-subj', row.subject),
-    make('p', 'read-sub', count + displayName(row.from)),
+    make('h2', 'read-subj', row.subject || '(no subject)'),
+    make('p', 'read-sub', count + (displayName(row.from) || 'unknown sender')),
   );
   const actions = row.threadId ? [...summaryButton(row, messages.length), actionBar(row, messages, newest)] : [];
   return make('header', 'read-head', title, ...actions);
