@@ -10,7 +10,7 @@ export function drawMenus(world: World): void {
     :host { all: initial !important; position: fixed !important; inset: 0 !important; color-scheme: light dark !important; }
     .shield { position: fixed; inset: 0; }
     .bar, .list {
-      position: fixed; box-sizing: border-box; background: light-dark(Canvas, color-mix(in srgb, CanvasText 11%, Canvas)); color: CanvasText; font: menu; cursor: default;
+      position: fixed; box-sizing: border-box; background: light-dark(Canvas, color-mix(in srgb, CanvasText 11%, Canvas)); color: CanvasText; font: 14px system-ui, sans-serif; cursor: default;
       user-select: none; border: 0 solid color-mix(in srgb, CanvasText 22%, Canvas);
     }
     .bar { inset: 0 0 auto; display: flex; padding: 2px 4px; border-bottom-width: 1px; }
