@@ -1,6 +1,7 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call } from '../call.ts';
 import { $, textButton } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
 import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
 import { counted } from '../words.ts';
@@ -67,7 +68,7 @@ function lineButton(label: string, act: () => Promise<unknown>): HTMLButtonEleme
   const button = textButton(label, 'btn btn-sm btn-quiet outbox-dismiss');
   button.addEventListener('click', async () => {
     button.disabled = true;
-    await act().catch(() => {});
+    await act().catch((failure) => wentWrong('The outbox could not be changed.', failure));
     await refreshOutbox().catch(() => {});
   });
   return button;
