@@ -63,6 +63,23 @@ test('a page that died is loaded again', async () => {
   assert.partialDeepStrictEqual(await program.page('vtr.checkMinutes()'), { ok: true });
 });
 
+test('a page that is loaded again while it is loading answers afterwards', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  await program.run(async ({ frame }) => {
+    const page = frame.mainWindow?.webContents;
+    // Whether the second wish comes too early for the engine is a matter of a millisecond.
+    for (let round = 0; round < 5; round++) {
+      const arriving = new Promise<void>((resolve) => page?.once('did-navigate', () => resolve()));
+      page?.reload();
+      await arriving;
+      page?.reload();
+      await page?.executeJavaScript('');
+    }
+  });
+  assert.partialDeepStrictEqual(await program.page('vtr.checkMinutes()'), { ok: true });
+});
+
 test('a store that cannot be read ends the start with a sentence, a report and code 1', async () => {
   using computer = newComputer();
   writeFileSync(join(computer.data, 'mail.db'), randomBytes(4096));

@@ -85,6 +85,8 @@ export class Loading {
   }
 
   async reload(): Promise<void> {
+    // Nothing is fresher than what is just loading. The engine would not begin anew either, and nobody would hear of it.
+    if (this.#attempt) return this.#attempt.done.promise;
     const attempt = this.#begin(this.#address);
     this.#page.tell('Page.reload');
     return attempt.done.promise;
