@@ -1,6 +1,7 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../call.ts';
 import { $, make, textButton } from '../elements.ts';
+import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
 import { undoable } from '../undo.ts';
 import { fmtDate, shortTime } from '../words.ts';
@@ -35,6 +36,11 @@ function outboxRow(mailbox: number, entry: OutboxRow): HTMLElement {
   if (entry.to_addrs) row.append(make('span', 'outbox-to', `to ${entry.to_addrs}`));
   row.append(when);
   if (entry.state !== 'queued') return row;
+  if (entry.last_error) {
+    const lastTry = make('span', 'outbox-when');
+    sayShort(lastTry, entry.last_error);
+    row.append(lastTry);
+  }
   const button = textButton('Take it back');
   button.addEventListener('click', async () => {
     button.disabled = true;
