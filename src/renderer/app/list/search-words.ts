@@ -39,6 +39,6 @@ interface TypedPerson {
 export function typedPerson(query: string): TypedPerson | null {
   const start = query.lastIndexOf(' ') + 1;
   const [, key, value] = /^(?:(from|to):)?([^:]*)$/i.exec(query.slice(start)) ?? [];
-  if (value === undefined || value.length < 2) return null;
+  if (value === undefined) return null;
   return { key: key?.toLowerCase() === 'to' ? 'to' : 'from', fragment: value, before: query.slice(0, start) };
 }
