@@ -8,7 +8,7 @@ import { emptySearch } from './list/search.ts';
 import { neighbours } from './neighbours.ts';
 import { said } from './notices.ts';
 import { switchAccount } from './rail/mailboxes.ts';
-import { paintRail, refreshFolders } from './rail/rail.ts';
+import { paintRail } from './rail/rail.ts';
 import { openSettings } from './settings.ts';
 import { accountId, setView, unified } from './state.ts';
 import { counted } from './words.ts';
@@ -27,7 +27,7 @@ export function listenForPushes(): void {
   vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));
   vtr.onShowMeeting((meeting) => void showMeeting(meeting));
   vtr.onMailArrived(() => {
-    Promise.all([refreshList(), refreshFolders()]).catch(() => {});
+    refreshList().catch(() => {});
     said('New mail arrived.');
   });
   vtr.onSyncProgress(({ done, total, fetched }) =>
