@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
 
 const pushed = (live: LivePage, channel: string, payload: unknown): Promise<void> =>
@@ -50,6 +51,29 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('e');
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+});
+
+test('a key held down is one press', async () => {
+  await using live = await LivePage.withMail();
+  const all = await subjects(live);
+  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
+  /** Ctrl+D, which reaches the page by way of the menu. */
+  const press = (autoRepeat: boolean) =>
+    live.program.run(
+      ({ frame }, held) =>
+        frame.mainWindow?.webContents.debugger.sendCommand('Input.dispatchKeyEvent', {
+          ...{ type: 'rawKeyDown', key: 'd', code: 'KeyD', windowsVirtualKeyCode: 68, modifiers: 2, autoRepeat: held },
+        }),
+      autoRepeat,
+    );
+  await press(false);
+  await live.until(({ $ }) => $('sync-line').textContent === 'Press Delete again to move it to Trash.');
+  for (let times = 0; times < 3; times++) await press(true);
+  await pause(300);
+  assert.equal(await live.run(() => document.querySelectorAll('.msg.leaving').length), 0);
+  assert.deepEqual(await subjects(live), all);
+  await press(false);
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), all[0]);
 });
 
 test('the right-click menu acts on the row that was pointed at, wherever it is by then', async () => {

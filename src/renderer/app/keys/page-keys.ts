@@ -30,13 +30,22 @@ const CLOSED_BY_ESCAPE: readonly (readonly [id: string, close: () => unknown])[]
   ['outbox-view', closeOutbox],
 ];
 
+/** Held down, these would act again and again, and answer what a second press is asked for. */
+function actsOnce(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, altKey, metaKey } = event;
+  if (key === 'Enter') return Boolean(document.activeElement?.closest('button, summary'));
+  const isChord = (ctrlKey || altKey || metaKey) && !event.getModifierState('AltGraph');
+  // Undo, Paste and their like are held to go on.
+  return /^F\d+$/.test(key) || (isChord && /^(?![acvxyz])[\p{L}\d]$/iu.test(key));
+}
+
 /** Keys that mean the same wherever they are pressed. */
 function pageKey(event: KeyboardEvent): void {
   const { key, altKey } = event;
   const command = event.ctrlKey || event.metaKey;
   const at = document.activeElement;
-  if (key === 'Enter' && event.repeat && at?.closest('button, summary')) {
-    // Held down, it would press again and again, and answer what a second press is asked for.
+  if (event.repeat && actsOnce(event)) {
+    // The menu hears only what the page leaves alone.
     event.preventDefault();
   } else if (key === 'Enter' && command && !$('composer').hidden) {
     event.preventDefault();
@@ -86,7 +95,7 @@ function triageKey(event: KeyboardEvent): void {
 
 /** A one-message window has no menu to carry these. */
 function soloKey(event: KeyboardEvent): void {
-  if (!isSoloWindow() || !(event.ctrlKey || event.metaKey)) return;
+  if (!isSoloWindow() || event.defaultPrevented || !(event.ctrlKey || event.metaKey)) return;
   const key = event.key.toLowerCase();
   if (key !== 'p' && key !== 'w') return;
   event.preventDefault();
