@@ -112,6 +112,9 @@ try {
   );
   await measure('people to write to', '', () => identityHandlers.contacts(accountId, 'person1', page));
   await measure('room taken by mail', '', () => space(page));
+  const removing = performance.now();
+  frame.mailbox.forget(accountId);
+  console.log(`removing the mailbox: ${((performance.now() - removing) / 1000).toFixed(1)} s`);
 } finally {
   store.close();
   rmSync(folder, { recursive: true });

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Store } from '@veltrane/desktop-core';
 import { putMail } from './filled-store.ts';
 import { type MadeUpMail, madeUpMail, OWNER } from './made-up-mail.ts';
@@ -16,7 +17,7 @@ const path = join(folder, 'mail.db');
 const store = new Store(path);
 try {
   const accountId = store.addAccount(OWNER);
-  storing(accountId);
+  await storing(accountId);
   console.log(`\n${'milliseconds'.padEnd(58)}first   median  longest`);
   lists(accountId);
   searches(accountId);
@@ -26,8 +27,9 @@ try {
   rmSync(folder, { recursive: true });
 }
 
-function storing(accountId: number): void {
+async function storing(accountId: number): Promise<void> {
   const times: number[] = [];
+  let longestAfter = 0;
   let chunk: MadeUpMail[] = [];
   for (const mail of madeUpMail(MESSAGES)) {
     chunk.push(mail);
@@ -35,6 +37,9 @@ function storing(accountId: number): void {
     const held = chunk;
     times.push(timed(() => putMail(store, accountId, held)));
     chunk = [];
+    const written = performance.now();
+    await nextTurn();
+    longestAfter = Math.max(longestAfter, performance.now() - written);
     // The page reads the list again while mail comes in.
     if (times.length % 20 === 0) store.threadCounts({ accountId, skipFolders });
   }
@@ -44,6 +49,7 @@ function storing(accountId: number): void {
   console.log(`${MESSAGES} messages, ${(statSync(path).size / 1e6).toFixed(0)} MB`);
   console.log(`stored and indexed: ${((times.length * CHUNK * 1000) / total).toFixed(0)} a second`);
   console.log(`a chunk of ${CHUNK}: median ${at(0.5)} ms, 95 % ${at(0.95)} ms, longest ${at(1)} ms`);
+  console.log(`the turn after it, in which the log is shortened: longest ${longestAfter.toFixed(0)} ms`);
 }
 
 function lists(accountId: number): void {

@@ -25,6 +25,7 @@ import * as search from './search.ts';
 import * as searchIndex from './search-index.ts';
 import { type SecretBackend, type SecretStore, secretStore } from './secrets.ts';
 import { ServiceAttachment } from './service-attachment.ts';
+import { Upkeep } from './upkeep.ts';
 
 export interface StoreOptions {
   /** Origins of the AI account services this build may connect to. Without it none is accepted. */
@@ -40,6 +41,7 @@ export interface StoreOptions {
 export class Store {
   readonly db: BetterSqlite3.Database;
   readonly attachment: ServiceAttachment;
+  readonly #upkeep: Upkeep;
   readonly #statements = new Map<string, BetterSqlite3.Statement>();
 
   constructor(path: string, options: StoreOptions = {}) {
@@ -50,6 +52,7 @@ export class Store {
       this.db.close();
       throw failure;
     }
+    this.#upkeep = new Upkeep(this.db);
     this.attachment = new ServiceAttachment(this, options.accountServices ?? []);
   }
 
@@ -66,13 +69,11 @@ export class Store {
   /** Commits when `fn` returns, rolls back and passes the failure on when it throws. Never nests. */
   transaction<T>(fn: () => T): T {
     if (this.db.inTransaction) throw new Error('A store transaction was opened inside another one.');
-    return this.db
-      .transaction(() => {
-        const result = fn();
-        if (result instanceof Promise) throw new Error('A store transaction cannot wait for a promise.');
-        return result;
-      })
-      .immediate();
+    return this.atomic(() => {
+      const result = fn();
+      if (result instanceof Promise) throw new Error('A store transaction cannot wait for a promise.');
+      return result;
+    });
   }
 
   /**
@@ -80,7 +81,10 @@ export class Store {
    * go on after a failure. No savepoint is set: each makes the search index write out what it has gathered.
    */
   atomic<T>(fn: () => T): T {
-    return this.db.inTransaction ? fn() : this.db.transaction(fn).immediate();
+    if (this.db.inTransaction) return fn();
+    const answer = this.db.transaction(fn).immediate();
+    this.#upkeep.soon();
+    return answer;
   }
 
   secrets(backend: SecretBackend): SecretStore {
@@ -92,7 +96,9 @@ export class Store {
     try {
       // What is still to be worked out names conversations that may be gone.
       settle(this);
-      this.db.exec("INSERT INTO message_search (message_search) VALUES ('optimize')");
+      // An index without entries is emptied at once, instead of being read for what is left.
+      const indexed = this.sql('SELECT 1 FROM search_map LIMIT 1').get() !== undefined;
+      this.sql('INSERT INTO message_search (message_search) VALUES (?)').run(indexed ? 'optimize' : 'delete-all');
       this.db.pragma('wal_checkpoint(TRUNCATE)');
     } catch (failure) {
       console.error('[store] could not scrub deleted text:', failure instanceof Error ? failure.message : failure);

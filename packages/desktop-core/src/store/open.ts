@@ -1,5 +1,8 @@
 import Database from 'better-sqlite3';
 
+/** Pages in the log from which on a write itself carries them into the file; `Upkeep` mostly has done so before. */
+const LONGEST_LOG = 4_000;
+
 /** Opens or creates the file with the settings that keep what was answered as saved through a power cut. */
 export function openDatabase(path: string): Database.Database {
   const db = new Database(path);
@@ -9,6 +12,7 @@ export function openDatabase(path: string): Database.Database {
     // An outbox row must read "sending" on disk before its bytes leave, or a power cut sends it twice.
     db.pragma('synchronous = FULL');
     db.pragma('secure_delete = ON');
+    db.pragma(`wal_autocheckpoint = ${LONGEST_LOG}`);
     // Else a row that gives way to an INSERT OR REPLACE goes without its delete trigger.
     db.pragma('recursive_triggers = ON');
   } catch (failure) {

@@ -2,7 +2,7 @@ import type { Hash, MessageKey } from '../records.ts';
 import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
 import { keepMarks } from './messages.ts';
-import { joiningLater, unindexWhere } from './search-index.ts';
+import { unindexWhere } from './search-index.ts';
 
 export interface RangeAsk {
   accountId: number;
@@ -29,12 +29,10 @@ export function applyUidValidity(
     note.run(...current);
     return { reset: false, previous };
   }
-  joiningLater(store, () =>
-    store.transaction(() => {
-      note.run(...current);
-      discardOtherNumbering(store, current);
-    }),
-  );
+  store.transaction(() => {
+    note.run(...current);
+    discardOtherNumbering(store, current);
+  });
   return { reset: true, previous };
 }
 

@@ -172,6 +172,8 @@ const MAIL_TABLES = `
     subject, sender, body, content='', contentless_delete=1, prefix='1 2 3',
     tokenize='unicode61 remove_diacritics 2'
   );
+  -- The pieces of the index are joined between the writes, not by them.
+  INSERT INTO message_search (message_search, rank) VALUES ('automerge', 0);
   CREATE TABLE kept_marks (
     account_id INTEGER NOT NULL,
     blob_hash TEXT,

@@ -81,20 +81,6 @@ export function unindexWhere(store: Store, where: string, values: (string | numb
   for (const id of ids.sort((one, other) => one - other)) forget.run(id);
 }
 
-/** Pieces of the index that are joined as soon as there are so many: the index's own habit. */
-const JOINED_PIECES = 4n;
-
-/** For a transaction that takes out many: else the whole index is written anew at its end. The next writes do it bit by bit. */
-export function joiningLater(store: Store, takeOut: () => void): void {
-  const joinAt = store.sql("INSERT INTO message_search (message_search, rank) VALUES ('automerge', ?)");
-  joinAt.run(0n);
-  try {
-    takeOut();
-  } finally {
-    joinAt.run(JOINED_PIECES);
-  }
-}
-
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu;
 
 /** Chinese and Japanese put no space between words: each character is a word of its own, a word of theirs a phrase. */
