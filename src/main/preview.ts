@@ -98,6 +98,10 @@ export function openPdf(
   // The viewer would put the file's own title there, or its name on disk.
   window.on('page-title-updated', (event) => event.preventDefault());
   window.on('closed', () => discard(file));
+  // A look at a file ends like a card of the page, or like any other window.
+  window.webContents.on('before-input-event', (_event, { type, key, control }) => {
+    if (type === 'keyDown' && (key === 'Escape' || (control && key.toLowerCase() === 'w'))) window.close();
+  });
   const { session: pages } = window.webContents;
   pages.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   pages.setPermissionCheckHandler(() => false);
