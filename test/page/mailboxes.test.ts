@@ -44,7 +44,7 @@ test('a password goes to the server of the address on screen, however late that 
   await typeAddress(live, 'slow200@fast.example');
   await live.run(({ $ }) => {
     ($('in-pass') as HTMLInputElement).value = 'secret';
-    $('in-pass').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+    $('in-pass').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   });
   await live.until(({ $, items }) => !$('mail').hidden && items.length > 0);
   assert.equal(await live.run(({ $ }) => $('account-line').textContent), 'slow200@fast.example');

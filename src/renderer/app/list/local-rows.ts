@@ -55,6 +55,7 @@ export function renderDraftRows(drafts: Placed<DraftListRow>[]): void {
     const element = elements[index];
     if (!element) continue;
     element.className = 'msg msg-local';
+    element.role = 'article';
     element.tabIndex = 0;
     element.dataset.id = String(draft.id);
     element.dataset.account = String(acctOf(draft));
@@ -76,6 +77,7 @@ async function putBack(done: Placed<DoneRow>, button: HTMLButtonElement): Promis
 
 function putBackButton(done: Placed<DoneRow>): HTMLButtonElement {
   const button = textButton('Put back');
+  button.ariaLabel = `Put back: ${done.subject}`;
   button.dataset.action = 'undo-done';
   button.addEventListener('click', () => void putBack(done, button));
   return button;

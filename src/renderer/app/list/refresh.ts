@@ -60,6 +60,12 @@ function paintHeading(title: string): void {
   document.body.classList.toggle('list-local', localView !== null);
 }
 
+/** Where the person is, and will be again after a search. */
+function paintCourtHeading(): void {
+  const { title } = COURT_WORDS[state];
+  paintHeading(folder === null ? title : `${title} · ${folderLabel(folder)}`);
+}
+
 async function readDrafts(): Promise<() => void> {
   const drafts = joinRows(await askMailboxes(vtr.drafts)).sort((one, other) => other.updated_at - one.updated_at);
   return () => {
@@ -92,6 +98,7 @@ async function readSearch(query: string): Promise<() => void> {
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.hits } })));
   const unchecked = sumOver(answers, ({ got }) => got.unchecked);
   return () => {
+    paintCourtHeading();
     paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
     if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
     else if (unchecked > 0) {
@@ -108,7 +115,6 @@ async function readCourt(): Promise<() => void> {
   const answers = await askMailboxes((id) => vtr.inbox(id, state, view));
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.threads } })));
   return () => {
-    const { title, empty } = COURT_WORDS[state];
     const full = COUNTED.filter((court) =>
       paintCount(
         court,
@@ -119,8 +125,8 @@ async function readCourt(): Promise<() => void> {
       'later',
       sumOver(answers, ({ got }) => got.later),
     );
-    paintHeading(view.folder === null ? title : `${title} · ${folderLabel(view.folder)}`);
-    paintRows(rows, empty);
+    paintCourtHeading();
+    paintRows(rows, COURT_WORDS[state].empty);
     if (capped) {
       noteAboveList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
     }

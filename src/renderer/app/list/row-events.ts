@@ -5,8 +5,9 @@ import { openThread } from '../reader/reader.ts';
 import { acctOf, pickKeyOf } from '../row-keys.ts';
 import { items, picked, type Row, setDraggingMail } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
+import { starRow } from '../triage/stars.ts';
 import { laterToday } from '../triage/times.ts';
-import { markDone, snoozeThread, starRow } from '../triage/triage.ts';
+import { markDone, snoozeThread } from '../triage/triage.ts';
 import { pickHere } from './picks.ts';
 
 // One listener for the whole list: its rows come and go.

@@ -123,12 +123,6 @@ queryBox.addEventListener('input', () => {
   searchTimer = setTimeout(searchNow, SEARCH_AFTER_MS);
   paintSearchButtons();
 });
-// A press on a hint or on its button takes the keyboard from the box, and must still land.
-queryBox.addEventListener('blur', () =>
-  setTimeout(() => {
-    if (!document.activeElement?.closest('#q-help, #q-hints')) showHints(false);
-  }, SEARCH_AFTER_MS),
-);
 $('q-help').addEventListener('click', () => {
   const shown = searchHints.hidden === true;
   void paintSearchHints().then(() => showHints(shown));
@@ -136,4 +130,9 @@ $('q-help').addEventListener('click', () => {
 const listHead = $('q').closest('.list-head');
 listHead?.addEventListener('focusin', paintSearchButtons);
 // Once the keyboard has landed: a press on one of the buttons must not hide it under the pointer.
-listHead?.addEventListener('focusout', () => setTimeout(paintSearchButtons));
+listHead?.addEventListener('focusout', () =>
+  setTimeout(() => {
+    paintSearchButtons();
+    if (!document.activeElement?.closest('#q, #q-help, #q-hints')) showHints(false);
+  }),
+);

@@ -38,6 +38,8 @@ export function offerServerSearch(query: string): void {
 async function searchServerFor(query: string): Promise<void> {
   const key = serverSearchKey(query);
   const say = (state: ServerSearch['state'], said: string): void => {
+    // Another one was begun since.
+    if (state !== 'running' && serverSearch?.key !== key) return;
     serverSearch = { key, state, said };
     if (serverSearchKey(searchedFor()) === key) offerServerSearch(query);
   };

@@ -6,7 +6,7 @@ import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
 import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
 import { accounts, unified } from '../state.ts';
-import { paintOlder, paintSyncStatus } from '../sync-status.ts';
+import { paintSyncStatus } from '../sync-status.ts';
 import { paintMailboxAlert } from './mailbox-alert.ts';
 import { mailboxOnScreen } from './on-screen.ts';
 import { refreshFolders } from './rail.ts';
@@ -34,11 +34,12 @@ export async function syncNow(): Promise<void> {
 async function fetchOne(mailbox: number): Promise<void> {
   try {
     const outcome = await fetchInbox(mailbox);
-    if (mailboxOnScreen() !== mailbox) return;
-    nothingWrong();
-    if (outcome.skipped) said(outcome.reason);
-    else paintSyncStatus(outcome);
-    await refreshList();
+    if (mailboxOnScreen() === mailbox) {
+      nothingWrong();
+      if (outcome.skipped) said(outcome.reason);
+      else paintSyncStatus(outcome);
+      await refreshList();
+    }
     void fetchTheRest([mailbox]);
   } catch (failure) {
     if (mailboxOnScreen() !== mailbox) return;
@@ -58,17 +59,16 @@ async function fetchEvery(): Promise<void> {
       failed ??= { email, why };
     }
   }
-  if (!unified()) return;
-  // The offer belongs to one mailbox.
-  paintOlder(null);
-  if (failed) {
-    said(COULD_NOT);
-    wentWrong(`Could not fetch mail for ${failed.email}.`, failed.why, syncNow);
-  } else {
-    nothingWrong();
-    said(sumOf(outcomes));
+  if (unified()) {
+    if (failed) {
+      said(COULD_NOT);
+      wentWrong(`Could not fetch mail for ${failed.email}.`, failed.why, syncNow);
+    } else {
+      nothingWrong();
+      said(sumOf(outcomes));
+    }
+    await refreshList().catch(() => {});
   }
-  await refreshList().catch(() => {});
   void fetchTheRest(accounts.map(({ id }) => id));
 }
 

@@ -101,13 +101,10 @@ async function savePassword(): Promise<void> {
 
 async function signInAgainFromBanner(id: number, provider: SignInProvider): Promise<void> {
   if (signingInWith) return stopSigningIn();
-  const signedIn = signInAgain(provider, id);
-  paintMailboxAlert();
   try {
-    await signedIn;
+    await signInAgain(provider, id);
     await itWorksAgain(id);
   } catch (failure) {
-    paintMailboxAlert();
     // The person stopped it.
     if (['MS_CANCELLED', 'G_CANCELLED'].includes(codeOf(failure))) return;
     if ($('mailbox-alert').dataset.account === String(id)) $('mailbox-alert-why').textContent = messageOf(failure);

@@ -88,6 +88,9 @@ function leaveMailbox(): void {
   clearReader();
   emptySearch();
   closeMove();
+  emptyList();
+  $('older').hidden = true;
+  freeGetMail();
 }
 
 /** Takes another mailbox in hand. */
@@ -101,11 +104,9 @@ export async function switchAccount(id: number): Promise<void> {
   leaveMailbox();
   setAccountId(id);
   setRecovered([]);
-  for (const line of ['recovery', 'draft-note', 'older']) $(line).hidden = true;
+  for (const line of ['recovery', 'draft-note']) $(line).hidden = true;
   $('account-line').textContent = addressOfMailbox(id);
-  emptyList();
   forgetFolders();
-  freeGetMail();
   paintAccounts();
   paintRail();
   await Promise.all([refreshList(), refreshFolders(), readSignOff(id)]);
@@ -120,8 +121,6 @@ export async function showAllMailboxes(): Promise<void> {
   setAllMail(true);
   savePref('all_mailboxes', '1');
   $('account-line').textContent = 'All mailboxes';
-  $('older').hidden = true;
-  emptyList();
   paintAccounts();
   paintRail();
   await refreshList();

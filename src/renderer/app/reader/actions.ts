@@ -3,7 +3,6 @@ import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { icon, iconButton, make, onPress } from '../elements.ts';
 import { attempt, wentWrong } from '../failure.ts';
 import { inBin } from '../list/arrangement.ts';
-import { refreshList } from '../list/refresh.ts';
 import { neighbours } from '../neighbours.ts';
 import { said } from '../notices.ts';
 import { printConversation } from '../printing.ts';
@@ -12,15 +11,8 @@ import { items, type Row } from '../state.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
 import { SecondPress } from '../triage/second-press.ts';
-import {
-  deleteConversation,
-  isJunkFolder,
-  junkIt,
-  markDone,
-  muteConversation,
-  notJunk,
-  starRow,
-} from '../triage/triage.ts';
+import { paintStarButton, toggleStar } from '../triage/stars.ts';
+import { deleteConversation, isJunkFolder, junkIt, markDone, muteConversation, notJunk } from '../triage/triage.ts';
 import { meetingFrom } from './meeting.ts';
 import { moreMenu } from './menu.ts';
 import type { ReadMessage } from './read-message.ts';
@@ -81,21 +73,8 @@ export function actionBar(row: Row, messages: ReadMessage[], newest: ReadMessage
 function starButton(row: Row): HTMLButtonElement {
   // A redrawn list brings new rows.
   const listed = (): Row => items.find((each) => rowKeyOf(each) === rowKeyOf(row)) ?? row;
-  const button = action('star', 'Star', 'star', async () => {
-    const starred = listed();
-    const on = button.ariaPressed !== 'true';
-    show(on);
-    await starRow(starred, on);
-    // Refused, it is as before.
-    show(starred.starred === true);
-    await refreshList();
-  });
-  const show = (on: boolean): void => {
-    button.ariaPressed = String(on);
-    button.classList.toggle('on', on);
-    button.replaceChildren(icon('star'), make('span', '', on ? 'Starred' : 'Star'));
-  };
-  show(listed().starred === true);
+  const button = action('star', 'Star', 'star', () => toggleStar(listed()));
+  paintStarButton(button, listed().starred === true);
   return button;
 }
 

@@ -24,6 +24,8 @@ import type { ReadMessage } from './read-message.ts';
 /** In a longer conversation the middle is folded away. */
 const FOLD_OVER = 5;
 const NAMES_ON_FOLD = 3;
+/** Pixels between the head, which stays in sight, and the message that reading begins with. */
+const ABOVE_BEGINNING = 16;
 /** A shorter conversation is read faster than its summary. */
 const SUMMARISE_FROM = 3;
 
@@ -50,9 +52,13 @@ export async function openThread(index: number): Promise<void> {
     const why = messages ? 'That conversation is no longer here.' : 'That conversation could not be read.';
     return showNothing(why);
   }
-  pane.append(head(row, messages, newest));
-  if (!(await drawMessages(pane, messages, isOver)) || isOver()) return;
-  await markRead(row, messages);
+  const top = head(row, messages, newest);
+  pane.append(top);
+  const { parts, beginning, whole } = await drawMessages(messages, isOver);
+  if (isOver()) return;
+  pane.append(...parts);
+  if (beginning && !drawnForPaper) pane.scrollTop = beginning.offsetTop - top.offsetHeight - ABOVE_BEGINNING;
+  if (whole) await markRead(row, messages);
 }
 
 interface Listed extends ReadMessage {
@@ -88,21 +94,28 @@ function summaryButton(row: Row, count: number): HTMLElement[] {
   return [button];
 }
 
-/** False when the drawing was given up or a message could not be read: the conversation then stays unread. */
-async function drawMessages(pane: HTMLElement, messages: ReadMessage[], isOver: () => boolean): Promise<boolean> {
+interface Drawn {
+  parts: HTMLElement[];
+  /** Where reading begins: at the first message that is unread, else at the newest. */
+  beginning: HTMLElement | null;
+  /** False when a message could not be read: the conversation then stays unread. */
+  whole: boolean;
+}
+
+async function drawMessages(messages: Listed[], isOver: () => boolean): Promise<Drawn> {
   const folded = messages.length > FOLD_OVER && !drawnForPaper ? messages.slice(1, -2) : [];
-  let whole = true;
-  for (const message of messages) {
-    if (folded.includes(message)) {
-      if (message === folded[0]) pane.append(foldedBar(folded));
-      continue;
-    }
+  const shown = messages.filter((message) => !folded.includes(message));
+  const first = shown.find(({ unread }) => unread) ?? shown.at(-1);
+  const drawn: Drawn = { parts: [], beginning: null, whole: true };
+  for (const message of shown) {
     const { block, read } = await drawMessage(message, messages.length > 1);
-    if (isOver()) return false;
-    pane.append(block);
-    whole &&= read;
+    if (isOver()) break;
+    drawn.parts.push(block);
+    drawn.whole &&= read;
+    if (message === first) drawn.beginning = block;
   }
-  return whole;
+  if (folded.length > 0) drawn.parts.splice(1, 0, foldedBar(folded));
+  return drawn;
 }
 
 async function drawMessage(message: ReadMessage, inThread: boolean): Promise<{ block: HTMLElement; read: boolean }> {

@@ -13,7 +13,7 @@ export let microsoftProvider = false;
 export let googleProvider = false;
 
 /** What the last guess was for, and what it put into the server boxes. */
-let guessed = { address: '', host: '', port: '' };
+let guessed: { address: string; host: string; port: string } | null = null;
 /** The newest question, until it is answered. */
 let asking: { address: string; answered: Promise<void> } | null = null;
 
@@ -39,12 +39,12 @@ export function refreshGuess(): Promise<void> {
 
 /** The screen fits the typed address: nothing may be sent to the server of an earlier one. */
 export async function fitToAddress(): Promise<void> {
-  if (guessed.address !== typedAddress()) await refreshGuess();
+  if (guessed?.address !== typedAddress()) await refreshGuess();
 }
 
 /** The screen as it is before an address is typed. */
 export function forgetGuess(): void {
-  guessed = { address: '', host: '', port: '' };
+  guessed = null;
   paintGuess('', { host: '', port: 993, label: '', note: '', blocked: false, guessed: true });
 }
 
@@ -74,8 +74,8 @@ function paintGuess(address: string, guess: ProviderGuess): void {
 /** What was typed by hand stays, unless it was for another address. */
 function fillServers(address: string, { host, port }: ProviderGuess): void {
   const [hostBox, portBox] = [$('in-host', HTMLInputElement), $('in-port', HTMLInputElement)];
-  const untouched = hostBox.value === guessed.host && portBox.value === guessed.port;
-  if (address !== guessed.address || untouched) {
+  const untouched = hostBox.value === guessed?.host && portBox.value === guessed.port;
+  if (address !== guessed?.address || untouched) {
     hostBox.value = host;
     portBox.value = String(port || 993);
     guessed = { address, host, port: portBox.value };
@@ -101,12 +101,19 @@ function noteLine({ note, label, soon, blocked, microsoft, google }: ProviderGue
     : null;
 }
 
+let isAdding = false;
+
+export function setAdding(on: boolean): void {
+  isAdding = on;
+  paintConnect();
+}
+
 /** The one button: its words, its look, and whether it can be pressed. */
-export function paintConnect(working = false): void {
+export function paintConnect(): void {
   const button = $('btn-connect', HTMLButtonElement);
   button.textContent = connectWords();
   button.dataset.brand = googleProvider && !microsoftProvider && !signingInWith ? 'google' : '';
-  button.disabled = !signingInWith && (blockedProvider || working);
+  button.disabled = !signingInWith && (blockedProvider || isAdding);
 }
 
 function connectWords(): string {

@@ -1,5 +1,7 @@
 import type { MailboxAdded } from '../../../main/ipc/operations/mailboxes.ts';
 import { call } from '../call.ts';
+import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
+import { paintConnect } from './guess.ts';
 
 export type SignInProvider = 'google' | 'microsoft';
 
@@ -23,11 +25,19 @@ export const signInAgain = (provider: SignInProvider, id: number): Promise<unkno
 
 async function waitForSignIn<Answer>(provider: SignInProvider, ask: () => Promise<Answer>): Promise<Answer> {
   signingInWith = provider;
+  paintWaiting();
   try {
     return await ask();
   } finally {
     signingInWith = null;
+    paintWaiting();
   }
+}
+
+/** Whichever button began it, both stop it. */
+function paintWaiting(): void {
+  paintConnect();
+  paintMailboxAlert();
 }
 
 /** Whoever waits for it then hears that it was stopped. */

@@ -4,14 +4,7 @@ import { said, sayShort } from '../notices.ts';
 import { syncNow } from '../rail/get-mail.ts';
 import { paintAccounts, switchAccount } from '../rail/mailboxes.ts';
 import { setAccounts } from '../state.ts';
-import {
-  blockedProvider,
-  fitToAddress,
-  forgetGuess,
-  googleProvider,
-  microsoftProvider,
-  paintConnect,
-} from './guess.ts';
+import { blockedProvider, fitToAddress, forgetGuess, googleProvider, microsoftProvider, setAdding } from './guess.ts';
 import { passShape, passwordShape } from './password-shape.ts';
 import {
   addOnProvidersPage,
@@ -26,14 +19,11 @@ const SERVER_NOT_REACHED = ['HOST_NOT_FOUND', 'CONNECTION_REFUSED', 'NO_HOST'];
 
 const typedInto = (id: string): string => $(id, HTMLInputElement).value.trim();
 
-let adding = false;
-
 async function connect(): Promise<void> {
   if (signingInWith) return stopSigningIn();
-  if (adding || $('btn-connect', HTMLButtonElement).disabled) return;
-  adding = true;
+  if ($('btn-connect', HTMLButtonElement).disabled) return;
+  setAdding(true);
   $('setup-error').hidden = true;
-  paintConnect(true);
   try {
     $('setup-status').textContent = 'Checking those details with your mail server…';
     await fitToAddress();
@@ -46,10 +36,10 @@ async function connect(): Promise<void> {
     sayShort($('setup-error'), messageOf(failure));
     $('setup-error').hidden = false;
     if (SERVER_NOT_REACHED.includes(codeOf(failure))) $('advanced', HTMLDetailsElement).open = true;
+    $('setup-error').scrollIntoView({ block: 'nearest' });
   } finally {
-    adding = false;
     $('setup-status').textContent = '';
-    paintConnect();
+    setAdding(false);
   }
 }
 
@@ -71,9 +61,7 @@ function addByPassword() {
 
 function addBySigningIn(provider: SignInProvider) {
   $('setup-status').textContent = finishSigningIn(provider);
-  const added = addOnProvidersPage(provider, typedInto('in-email'));
-  paintConnect();
-  return added;
+  return addOnProvidersPage(provider, typedInto('in-email'));
 }
 
 async function showNewMailbox(id: number): Promise<void> {
@@ -104,6 +92,10 @@ export function openSetup(): void {
 }
 
 $('btn-connect').addEventListener('click', () => void connect());
-$('in-pass').addEventListener('keydown', ({ key }) => {
-  if (key === 'Enter') void connect();
+$('setup').addEventListener('keydown', ({ key, target }) => {
+  if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return;
+  const password = $('in-pass', HTMLInputElement);
+  const isAsked = password.value === '' && password.offsetHeight > 0;
+  if (isAsked && target !== password) password.focus();
+  else void connect();
 });

@@ -4,9 +4,10 @@ import { wentWrong } from '../failure.ts';
 import { inBin } from '../list/arrangement.ts';
 import { clearPicked, repaintPicked } from '../list/picks.ts';
 import { refreshList } from '../list/refresh.ts';
+import { mailRows } from '../list/rows.ts';
 import { said } from '../notices.ts';
 import { pickKeyOf, unpickKey } from '../row-keys.ts';
-import { items, picked } from '../state.ts';
+import { items, openIndex, picked } from '../state.ts';
 import { counted } from '../words.ts';
 import { watchReader } from './leaving.ts';
 import { openMoveOfPicked } from './moving.ts';
@@ -107,9 +108,12 @@ function pressBulk(name: string): unknown {
   }
 }
 
-$('bulk').addEventListener('click', ({ target, detail }) => {
+$('bulk').addEventListener('click', async ({ target, detail }) => {
   // As with every button that may ask first.
   if (detail > 1) return;
   const button = target instanceof Element ? target.closest<HTMLElement>('[data-bulk]') : null;
-  if (button?.dataset.bulk) void pressBulk(button.dataset.bulk);
+  if (!button?.dataset.bulk) return;
+  await pressBulk(button.dataset.bulk);
+  // Pressed with the keyboard, the button has taken it along.
+  if (detail === 0 && $('bulk').hidden) mailRows()[Math.max(openIndex, 0)]?.focus();
 });

@@ -1,6 +1,7 @@
+import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { mailRows } from '../list/rows.ts';
-import { readPref, savePref } from '../preferences.ts';
+import { readPref } from '../preferences.ts';
 import { clearReader, openThread } from '../reader/reader.ts';
 import { type Conversation, rowKeyOf } from '../row-keys.ts';
 import { items, openId, openIndex } from '../state.ts';
@@ -10,9 +11,10 @@ import { items, openId, openIndex } from '../state.ts';
 const AFTER_LEAVE = ['next', 'previous', 'list'] as const;
 let afterLeave: (typeof AFTER_LEAVE)[number] = 'next';
 
-export async function restoreAfterLeave(): Promise<void> {
-  const saved = await readPref('after_leave');
-  afterLeave = AFTER_LEAVE.find((choice) => choice === saved) ?? 'next';
+export const restoreAfterLeave = async (): Promise<void> => chooseAfterLeave(await readPref('after_leave'));
+
+function chooseAfterLeave(chosen: string): void {
+  afterLeave = AFTER_LEAVE.find((choice) => choice === chosen) ?? 'next';
   $('after-leave', HTMLSelectElement).value = afterLeave;
 }
 
@@ -68,7 +70,7 @@ export function watchReader(): () => void {
 }
 
 $('after-leave').addEventListener('change', () => {
-  const chosen = $('after-leave', HTMLSelectElement).value;
-  afterLeave = AFTER_LEAVE.find((choice) => choice === chosen) ?? 'next';
-  savePref('after_leave', afterLeave);
+  const before = afterLeave;
+  chooseAfterLeave($('after-leave', HTMLSelectElement).value);
+  call(vtr.setPref('after_leave', afterLeave)).catch(() => chooseAfterLeave(before));
 });

@@ -3,12 +3,12 @@ import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
-import { beingMoved, mailRows, markStar, paintBeingMoved } from '../list/rows.ts';
+import { beingMoved, paintBeingMoved } from '../list/rows.ts';
 import { said, sayShort } from '../notices.ts';
 import { fetchTheRest } from '../rail/get-mail.ts';
 import { mailboxOnScreen } from '../rail/on-screen.ts';
 import { acctOf, type Conversation, rowKeyOf } from '../row-keys.ts';
-import { items, openId, openIndex, type Row } from '../state.ts';
+import { items, openIndex, type Row } from '../state.ts';
 import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
 import { shortTime } from '../words.ts';
 import { afterLeaving, conversationKey, type LeavingPlan, leavingPlan } from './leaving.ts';
@@ -131,29 +131,6 @@ export async function muteConversation(row: Conversation, on: boolean): Promise<
   } catch (failure) {
     wentWrong('Could not unmute that conversation.', failure);
   }
-}
-
-/** The row shows it at once: the server takes its time. */
-export async function starRow(row: Row, on: boolean): Promise<void> {
-  row.starred = on;
-  const element = mailRows()[items.indexOf(row)];
-  if (element) markStar(element, on);
-  try {
-    await call(vtr.setStarred(acctOf(row), row.threadId, on));
-  } catch (failure) {
-    row.starred = !on;
-    wentWrong('Could not change that star.', failure);
-    await redrawn();
-  }
-}
-
-export async function toggleStar(row: Row): Promise<void> {
-  const button = $('reader').querySelector<HTMLElement>('[data-action="star"]');
-  // The reader's own button also changes its words.
-  if (button && rowKeyOf(row) === openId) return button.click();
-  said(row.starred ? 'Star taken off.' : 'Starred.');
-  await starRow(row, !row.starred);
-  await redrawn();
 }
 
 /** What a key or a menu command acts on: the focused row, else the open conversation. */
