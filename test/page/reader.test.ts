@@ -92,6 +92,7 @@ test('a hostile message runs nothing, asks nobody, and says where its links lead
 
 test('the conversation opened last is drawn alone, its middle folded, and is read afterwards', async () => {
   await using live = await LivePage.withMail();
+  await live.resize(1000, 520);
   const [first, last] = ['Harbour site visit on Thursday', 'Re: Quote for the workshop furniture'];
   await Promise.all([open(live, first), open(live, last)]);
   assert.deepEqual(await wordsOf(live, '.read-subj'), [last]);
@@ -109,6 +110,15 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
     times,
     times.toSorted((one, other) => one - other),
   );
+
+  // Where nothing is unread, the newest message is what the person comes for.
+  await open(live, last);
+  const isSeen = await live.run(() => {
+    const newest = [...document.querySelectorAll('.read-name')].at(-1);
+    const { x, y } = newest?.getBoundingClientRect() ?? { x: 0, y: 0 };
+    return newest?.contains(document.elementFromPoint(x + 4, y + 4));
+  });
+  assert.ok(isSeen);
 });
 
 test('a message that cannot be read takes nothing with it, and leaves the conversation unread', async () => {

@@ -57,7 +57,9 @@ export async function openThread(index: number): Promise<void> {
   const { parts, beginning, whole } = await drawMessages(messages, isOver);
   if (isOver()) return;
   pane.append(...parts);
-  if (beginning && !drawnForPaper) pane.scrollTop = beginning.offsetTop - top.offsetHeight - ABOVE_BEGINNING;
+  if (beginning && !drawnForPaper) {
+    pane.scrollTop += beginning.getBoundingClientRect().top - top.getBoundingClientRect().bottom - ABOVE_BEGINNING;
+  }
   if (whole) await markRead(row, messages);
 }
 
