@@ -82,4 +82,12 @@ test('a mailbox that was left can no longer be acted in', async () => {
     return [before > 0, document.querySelectorAll('#list .msg').length, targetThread()];
   }, other);
   assert.deepEqual(atOnce, [true, 0, null]);
+
+  const canFetch = await live.run(({ $, syncNow, showAllMailboxes }) => {
+    void syncNow();
+    const before = $('btn-sync', HTMLButtonElement).disabled;
+    void showAllMailboxes();
+    return [before, $('btn-sync', HTMLButtonElement).disabled];
+  });
+  assert.deepEqual(canFetch, [true, false]);
 });

@@ -36,6 +36,22 @@ test('the search buttons write what a person could type', async () => {
   assert.deepEqual(await state(), ['', 'false', 1]);
 });
 
+test('people are found by the beginning of their name, from wherever the search began', async () => {
+  await using live = await LivePage.withMail();
+  await live.click('[data-local="drafts"]');
+  await live.until(({ $ }) => $('view-title').textContent === 'Drafts');
+  await live.run(({ $ }) => {
+    $('q').focus();
+    document.execCommand('insertText', false, 'site from:em');
+  });
+  await live.until(() => document.querySelector('.search .ac-item')?.textContent?.startsWith('From Emma'));
+  await live.press('Down');
+  await live.press('Enter');
+  await live.until(({ items }) => items.length === 1);
+  const [query, title] = await live.run(({ $ }) => [$('q', HTMLInputElement).value, $('view-title').textContent]);
+  assert.deepEqual([query, title], ['site from:emma.torres@northwind.example', 'Needs your reply']);
+});
+
 test('a search finds on the server what this computer lacks, and says what came of it', async () => {
   await using live = await LivePage.withMail();
   live.imap.deliver('INBOX', letter('b1', 'Old boat'));

@@ -7,7 +7,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame } from '../../src/main/frame.ts';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-const PATIENCE_MS = 20_000;
+/** Only a test that fails waits so long, and beside others a program can take ten seconds to start. */
+const PATIENCE_MS = 40_000;
 /** Longer, since one answer can hold a whole fetch. */
 const ANSWER_LIMIT_MS = 60_000;
 
@@ -114,7 +115,10 @@ export class Program implements AsyncDisposable {
 
   /** Waits until the main window's page has loaded. */
   async loaded(): Promise<this> {
-    await until(() => this.run(({ frame }) => frame.mainWindow !== null && frame.heldPushes === null));
+    const isLoaded = () => this.run(({ frame }) => frame.mainWindow !== null && frame.heldPushes === null);
+    await until(isLoaded, 'the page to load').catch((failure) => {
+      throw new Error(`${failure.message}\n${this.output}`);
+    });
     return this;
   }
 
