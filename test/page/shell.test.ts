@@ -112,4 +112,12 @@ test('the columns make room for each other, and what was chosen is not forgotten
   assert.deepEqual(await widths(), [216, 1064, 0]);
   await live.run(({ $ }) => $('reader-toggle').click());
   assert.deepEqual(await widths(), [216, 368, 696]);
+
+  await live.resize(1280, 800);
+  const overlap = await live.run(({ $ }) => {
+    $('reader-place', HTMLSelectElement).value = 'below';
+    $('reader-place').dispatchEvent(new Event('change'));
+    return $('list').getBoundingClientRect().bottom - $('reader').getBoundingClientRect().top;
+  });
+  assert.ok(overlap <= 0, `the list lies ${overlap} px over the messages below it`);
 });
