@@ -15,6 +15,9 @@ process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules', '.cache', 'node');
 /** Names under which distributions ship the engine that draws the windows. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
+/** Letters for most languages, and the little pictures that people write: without them both show as boxes. */
+const FONTS = ['fonts-dejavu-core', 'fonts-noto-color-emoji'];
+
 /** A fetch then takes 230 MB of memory instead of 315, at the same speed. `test/support/program.ts` starts it alike. */
 const SMALL = '--max-semi-space-size=4';
 
@@ -105,7 +108,7 @@ function installEngine() {
     console.error('Installing Chromium, which draws the windows…');
     run('apt-get', ['update', '-qq']);
     const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-dejavu-core'], {
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium', ...FONTS], {
       env: environment,
       stdio: ['ignore', 'ignore', 'inherit'],
     });
