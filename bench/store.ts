@@ -28,28 +28,35 @@ try {
 }
 
 async function storing(accountId: number): Promise<void> {
-  const times: number[] = [];
-  let longestAfter = 0;
+  const writes: number[] = [];
+  const turns: number[] = [];
   let chunk: MadeUpMail[] = [];
   for (const mail of madeUpMail(MESSAGES)) {
     chunk.push(mail);
     if (chunk.length < CHUNK) continue;
     const held = chunk;
-    times.push(timed(() => putMail(store, accountId, held)));
+    writes.push(timed(() => putMail(store, accountId, held)));
     chunk = [];
-    const written = performance.now();
-    await nextTurn();
-    longestAfter = Math.max(longestAfter, performance.now() - written);
+    // What the store does between the writes is part of storing.
+    for (let turn = 0; turn < 3; turn += 1) {
+      const started = performance.now();
+      await nextTurn();
+      turns.push(performance.now() - started);
+    }
     // The page reads the list again while mail comes in.
-    if (times.length % 20 === 0) store.threadCounts({ accountId, skipFolders });
+    if (writes.length % 20 === 0) store.threadCounts({ accountId, skipFolders });
   }
-  const total = times.reduce((sum, time) => sum + time, 0);
-  times.sort((one, other) => one - other);
-  const at = (share: number) => times[Math.floor((times.length - 1) * share)]?.toFixed(0);
+  const total = [...writes, ...turns].reduce((sum, time) => sum + time, 0);
   console.log(`${MESSAGES} messages, ${(statSync(path).size / 1e6).toFixed(0)} MB`);
-  console.log(`stored and indexed: ${((times.length * CHUNK * 1000) / total).toFixed(0)} a second`);
-  console.log(`a chunk of ${CHUNK}: median ${at(0.5)} ms, 95 % ${at(0.95)} ms, longest ${at(1)} ms`);
-  console.log(`the turn after it, in which the log is shortened: longest ${longestAfter.toFixed(0)} ms`);
+  console.log(`stored and indexed: ${((writes.length * CHUNK * 1000) / total).toFixed(0)} a second`);
+  console.log(`a chunk of ${CHUNK}: ${spread(writes)}`);
+  console.log(`a turn of upkeep: ${spread(turns.filter((time) => time > 1))}`);
+}
+
+function spread(times: number[]): string {
+  const sorted = times.toSorted((one, other) => one - other);
+  const at = (share: number) => sorted[Math.floor((sorted.length - 1) * share)]?.toFixed(0);
+  return `median ${at(0.5)} ms, 95 % ${at(0.95)} ms, 99 % ${at(0.99)} ms, longest ${at(1)} ms`;
 }
 
 function lists(accountId: number): void {
