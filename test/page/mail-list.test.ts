@@ -43,13 +43,20 @@ test('two hundred rows are redrawn under the pointer, the keyboard and the picks
         picked: [...document.querySelectorAll('.msg.picked .msg-subj')].map((line) => line.textContent),
       };
     });
-  await live.run(() => {
+  const moved = await live.run(() => {
     const rows = document.querySelectorAll<HTMLElement>('#list .msg');
-    for (const index of [90, 92]) rows[index]?.querySelector<HTMLElement>('.msg-pick')?.click();
+    const top = () => Math.round(rows[92]?.getBoundingClientRect().top ?? 0);
+    rows[90]?.scrollIntoView({ block: 'center' });
+    const before = top();
+    rows[90]?.querySelector<HTMLElement>('.msg-pick')?.click();
+    const after = top();
+    rows[92]?.querySelector<HTMLElement>('.msg-pick')?.click();
     rows[100]?.scrollIntoView({ block: 'center' });
     rows[100]?.querySelector<HTMLElement>('.msg-star')?.focus();
     if (rows[100]) rows[100].dataset.held = '';
+    return after - before;
   });
+  assert.ok(Math.abs(moved) <= 1, `the next row to pick went ${moved} px from under the pointer`);
   const before = await places();
   assert.deepEqual([before.subject, before.focused, before.picked], ['Letter 109', true, ['Letter 119', 'Letter 117']]);
 

@@ -1,13 +1,14 @@
 import { openDraft } from '../composer/drafts.ts';
-import { $ } from '../elements.ts';
+import { $, make } from '../elements.ts';
 import { attempt } from '../failure.ts';
 import { openThread } from '../reader/reader.ts';
 import { acctOf, pickKeyOf } from '../row-keys.ts';
-import { items, picked, type Row, setDraggingMail } from '../state.ts';
+import { draggingMail, items, picked, type Row, setDraggingMail } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { starRow } from '../triage/stars.ts';
 import { laterToday } from '../triage/times.ts';
 import { markDone, snoozeThread } from '../triage/triage.ts';
+import { counted } from '../words.ts';
 import { pickHere } from './picks.ts';
 
 // One listener for the whole list: its rows come and go.
@@ -71,6 +72,16 @@ rowsPane.addEventListener('keydown', (event) => {
   else openDraftOf(event);
 });
 
+/** A whole row under the pointer would hide the folders. */
+function showDragged(transfer: DataTransfer, { subject }: Row): void {
+  const count = draggingMail?.length ?? 0;
+  const chip = make('div', 'drag-chip', count > 1 ? counted(count, 'conversation') : subject || '(no subject)');
+  document.body.append(chip);
+  transfer.setDragImage(chip, -12, -12);
+  // The engine takes its picture after this.
+  setTimeout(() => chip.remove());
+}
+
 rowsPane.addEventListener('dragstart', (event) => {
   const hit = hitRow(event);
   if (!hit) return;
@@ -79,6 +90,7 @@ rowsPane.addEventListener('dragstart', (event) => {
   if (!event.dataTransfer) return;
   event.dataTransfer.effectAllowed = 'move';
   event.dataTransfer.setData('text/plain', hit.row.subject);
+  showDragged(event.dataTransfer, hit.row);
 });
 
 rowsPane.addEventListener('dragend', () => {

@@ -9,7 +9,7 @@ const DAY = 24 * HOUR;
 /** Who the conversation is with. */
 export function whoWith({ outbound, from, to }: Pick<Row, 'outbound' | 'from' | 'to'>): string {
   const [first, ...others] = outbound ? VTR_ADDRESSES.splitAddresses(to) : [];
-  if (!first) return displayName(from);
+  if (!first) return displayName(from) || 'unknown sender';
   return `To ${displayName(first)}${others.length > 0 ? ` +${others.length}` : ''}`;
 }
 

@@ -46,7 +46,9 @@ function paintFolders(held: HeldFolder[]): void {
 /** A folder whose last mail has gone is held no more. While it narrows the list, it must still be there to press. */
 function withChosen(held: HeldFolder[]): HeldFolder[] {
   if (folder === null || held.some(({ name }) => name === folder)) return held;
-  return [...held, { name: folder, total: 0, unread: 0, kind: folderKinds.get(folder) ?? null }];
+  const chosen = { name: folder, total: 0, unread: 0, kind: folderKinds.get(folder) ?? null };
+  const after = held.findIndex(({ name }) => name !== 'INBOX' && name > chosen.name);
+  return held.toSpliced(after === -1 ? held.length : after, 0, chosen);
 }
 
 function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {

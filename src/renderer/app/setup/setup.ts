@@ -1,5 +1,7 @@
 import { call, codeOf, messageOf } from '../call.ts';
 import { $ } from '../elements.ts';
+import { paintEmpty } from '../list/empty.ts';
+import { refreshList } from '../list/refresh.ts';
 import { said, sayShort } from '../notices.ts';
 import { syncNow } from '../rail/get-mail.ts';
 import { paintAccounts, switchAccount } from '../rail/mailboxes.ts';
@@ -76,7 +78,8 @@ async function showNewMailbox(id: number): Promise<void> {
   $('setup').hidden = true;
   $('mail').hidden = false;
   await switchAccount(id);
-  void syncNow();
+  paintEmpty('Fetching your mail…');
+  void syncNow().then(refreshList, () => {});
 }
 
 /** Opens the form as new: nothing of an earlier mailbox may be sent with the next one. */

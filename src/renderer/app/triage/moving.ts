@@ -111,6 +111,11 @@ async function moveConversations(keys: string[], folder: string): Promise<void> 
 }
 
 $('move-cancel').addEventListener('click', closeMove);
+$('move-folder').addEventListener('keydown', (event) => {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  $('move-go').click();
+});
 $('move-go').addEventListener('click', () => {
   const picker = movePicker;
   const folder = $('move-folder', HTMLSelectElement).value;
