@@ -28,7 +28,12 @@ export function installMenu({ compose, sync, settings, quit, command = () => {},
     ...item(label, name, accelerator),
     registerAccelerator: false,
   });
-  const developer: MenuItemConstructorOptions[] = [SEPARATOR, { role: 'reload' }, { role: 'toggleDevTools' }];
+  const developer: MenuItemConstructorOptions[] = [
+    SEPARATOR,
+    // Its usual key answers the open conversation here.
+    { role: 'reload', accelerator: 'Ctrl+F5' },
+    { role: 'toggleDevTools' },
+  ];
 
   const menus: MenuItemConstructorOptions[] = [
     {
