@@ -134,6 +134,31 @@ test('for good goes only what lies in a bin, under the numbering it was read wit
   await assert.rejects(mailbox.deleteForever(1, CONVERSATION), { code: 'NOT_IN_TRASH' });
 });
 
+test('what the person did with a conversation is not undone by a move that a rule still owes', async (t) => {
+  const { mailbox, deliver, fetch, subjectsAt } = await setUp(t);
+  const owe = (target: string) =>
+    mailbox.store.queueRuleAction({
+      accountId: 1,
+      threadId: CONVERSATION,
+      action: 'move',
+      target,
+      byRule: 'r',
+      now: 1,
+    });
+  deliver();
+  await fetch();
+  owe('Archive');
+  await mailbox.deleteThread(1, CONVERSATION);
+  await fetch();
+  await fetch();
+  assert.deepEqual(subjectsAt('Papierkorb'), [1]);
+  owe('Archive');
+  await mailbox.notJunkThread(1, CONVERSATION);
+  await fetch();
+  await fetch();
+  assert.deepEqual(subjectsAt('INBOX'), [1]);
+});
+
 test('read marks and stars change here first, and the server hears of each message', async (t) => {
   const { mailbox, imap, deliver, fetch, lines } = await setUp(t);
   const [first, second] = [deliver(), deliver()];

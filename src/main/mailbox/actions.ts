@@ -72,7 +72,9 @@ export async function deleteThread(
       );
     }
     mailbox.setAccountPref(accountId, 'trashFolder', trash);
-    return { moved: await moveMessages(mailbox, client, messages, trash), trash };
+    const moved = await moveMessages(mailbox, client, messages, trash);
+    mailbox.store.forgetRuleActions({ accountId, threadId });
+    return { moved, trash };
   });
 }
 
@@ -87,6 +89,7 @@ export async function moveThread(
   const messages = mailbox.store.threadMessages({ accountId, threadId });
   if (messages.length === 0) return { moved: 0 };
   const moved = await withImap(mailbox, accountId, (client) => moveMessages(mailbox, client, messages, folder));
+  mailbox.store.forgetRuleActions({ accountId, threadId });
   return { moved, folder };
 }
 

@@ -121,6 +121,23 @@ test('a reply in a muted conversation is Done before anybody counts it', async (
   assert.deepEqual([muted.size, muted.has('t0'), muted.has('t1'), muted.has('new')], [2000, false, true, true]);
 });
 
+test('a conversation that an older message renamed is still reached, and muted, under the name a page knows', async (t) => {
+  const { mailbox, imap } = await setUp(t, 1);
+  await mailbox.sync(1);
+  const before = '<m1@example.net>';
+  mailbox.setMuted(1, before);
+  imap.deliver('INBOX', mail('answer', `References: <root@example.net> ${before}\r\n`));
+  await mailbox.sync(1);
+
+  const now = mailbox.store.recentlyDone({ accountId: 1 })[0]?.threadId ?? '';
+  assert.equal(now, '<root@example.net>');
+  assert.deepEqual([mailbox.isMuted(1, before), mailbox.isMuted(1, now)], [true, true]);
+  assert.equal(mailbox.conversation(1, before).length, 2);
+  assert.equal(mailbox.setDone(1, before, false).changed, true);
+  mailbox.setMuted(1, before, false);
+  assert.equal(mailbox.isMuted(1, now), false);
+});
+
 test('mail stored before the fetch judged attachments is judged once each, with what cannot be read', async (t) => {
   const { mailbox, held } = await setUp(t);
   const withFile = 'Content-Type: application/pdf\r\nContent-Disposition: attachment; filename=a.pdf\r\n';

@@ -25,6 +25,7 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
     mailbox.setAccountPref(accountId, 'junkFolder', found);
     return { moved: await moveMessages(mailbox, client, messages.filter(isOthers), found), junk: found };
   });
+  mailbox.store.forgetRuleActions({ accountId, threadId });
   const sender = junkSenderOf(messages);
   return { moved, junk, sender, remembered: sender !== null && remember(mailbox, accountId, sender, junk) };
 }
@@ -35,6 +36,7 @@ export async function notJunkThread(mailbox: Mailbox, accountId: number, threadI
   const moved = await withImap(mailbox, accountId, (client) =>
     moveMessages(mailbox, client, messages.filter(isOthers), 'INBOX'),
   );
+  mailbox.store.forgetRuleActions({ accountId, threadId });
   const sender = junkSenderOf(messages);
   return { moved, sender, forgotten: sender !== null && forget(mailbox, accountId, sender) };
 }

@@ -7,20 +7,22 @@ const MOST_MUTED = 2000;
 export function muted(mailbox: Mailbox, accountId: number): Set<string> {
   try {
     const list: unknown = JSON.parse(mailbox.accountPref(accountId, 'muted') || '[]');
-    return new Set(Array.isArray(list) ? list.map(String) : []);
+    const ids = Array.isArray(list) ? list.map(String) : [];
+    return new Set(ids.map((threadId) => mailbox.store.presentThread({ accountId, threadId })));
   } catch {
     return new Set();
   }
 }
 
 export function isMuted(mailbox: Mailbox, accountId: number, threadId: string): boolean {
-  return mailbox.muted(accountId).has(threadId);
+  return mailbox.muted(accountId).has(mailbox.store.presentThread({ accountId, threadId }));
 }
 
 export function setMuted(mailbox: Mailbox, accountId: number, threadId: string, on: boolean): { muted: boolean } {
   const list = mailbox.muted(accountId);
-  if (on) list.add(threadId);
-  else list.delete(threadId);
+  const present = mailbox.store.presentThread({ accountId, threadId });
+  if (on) list.add(present);
+  else list.delete(present);
   mailbox.setAccountPref(accountId, 'muted', JSON.stringify([...list].slice(-MOST_MUTED)));
   if (on) mailbox.store.setDone({ accountId, threadId, done: true });
   return { muted: on };

@@ -104,7 +104,7 @@ function newestFirst({ store }: Mailbox, accountId: number, threadId: string): H
       SELECT blob_hash FROM messages INDEXED BY messages_conversation
       WHERE account_id = ? AND ${THREAD_KEY} = ? AND blob_hash IS NOT NULL ORDER BY date_utc DESC`)
     .pluck()
-    .all(accountId, threadId);
+    .all(accountId, store.presentThread({ accountId, threadId }));
   return hashes as Hash[];
 }
 

@@ -25,6 +25,7 @@ import * as search from './search.ts';
 import * as searchIndex from './search-index.ts';
 import { type SecretBackend, type SecretStore, secretStore } from './secrets.ts';
 import { ServiceAttachment } from './service-attachment.ts';
+import { presentThread } from './threading.ts';
 import { Upkeep } from './upkeep.ts';
 
 export interface StoreOptions {
@@ -203,6 +204,9 @@ export class Store {
   threads(a: ThreadsAsk): ThreadRow[] {
     return lists.threads(this, a);
   }
+  presentThread(a: { accountId: number; threadId: string }): string {
+    return presentThread(this, a);
+  }
   threadMessages(a: { accountId: number; threadId: string }): MessageRow[] {
     return lists.threadMessages(this, a);
   }
@@ -335,6 +339,9 @@ export class Store {
     limit?: number;
   }): { id: number; action: string; thread_id: string; target: string }[] {
     return owed.owedRuleActions(this, a);
+  }
+  forgetRuleActions(a: { accountId: number; threadId: string }): void {
+    owed.forgetRuleActions(this, a);
   }
   ruleActionDone(id: number): void {
     owed.ruleActionDone(this, id);

@@ -3,7 +3,7 @@ import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leave
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import type { MessageRow } from './messages.ts';
-import { THREAD_KEY } from './threading.ts';
+import { presentThread, THREAD_KEY } from './threading.ts';
 
 export type { CourtCounts, DoneRow, ThreadRow };
 
@@ -157,7 +157,7 @@ export function threadMessages(store: Store, a: { accountId: number; threadId: s
       .sql(`
       SELECT * FROM messages INDEXED BY messages_conversation
       WHERE account_id = ? AND ${THREAD_KEY} = ? ORDER BY date_utc, fetched_at, uid`)
-      .all(a.accountId, a.threadId) as MessageRow[]
+      .all(a.accountId, presentThread(store, a)) as MessageRow[]
   );
 }
 
@@ -206,7 +206,7 @@ function mark(
       .sql(`
         UPDATE messages SET ${column} = @value
         WHERE account_id = @accountId AND ${THREAD_KEY} = @threadId AND ${column} IS NOT @value`)
-      .run({ accountId: a.accountId, threadId: a.threadId, value });
+      .run({ accountId: a.accountId, threadId: presentThread(store, a), value });
     settle(store);
     return marked.changes > 0;
   });

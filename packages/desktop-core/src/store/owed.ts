@@ -1,6 +1,7 @@
 import { bareAddress } from '../addresses.ts';
 import type { Ms } from '../records.ts';
 import type { Store } from './index.ts';
+import { presentThread } from './threading.ts';
 
 /** A move that failed this often is given up: its folder or its conversation has gone for good. */
 const MOST_FAILURES = 5;
@@ -34,6 +35,13 @@ export function owedRuleActions(
 
 export function ruleActionDone(store: Store, id: number): void {
   store.sql('DELETE FROM rule_actions WHERE id = ?').run(id);
+}
+
+/** A person has put the conversation where it belongs: no rule takes it away again. */
+export function forgetRuleActions(store: Store, a: { accountId: number; threadId: string }): void {
+  store
+    .sql("DELETE FROM rule_actions WHERE account_id = ? AND thread_id = ? AND state = 'owed'")
+    .run(a.accountId, presentThread(store, a));
 }
 
 export function ruleActionFailed(store: Store, id: number, message: string): { givenUp: boolean } {

@@ -48,6 +48,16 @@ export function joinConversation(store: Store, accountId: number, ids: string[])
   return threadId;
 }
 
+/** What a conversation is called now: a page, or a list of ids that was kept, may know it by an earlier name. */
+export function presentThread(store: Store, a: { accountId: number; threadId: string }): string {
+  // Every name it ever had is the id of one of its messages.
+  const now = store
+    .sql('SELECT thread_id FROM thread_map WHERE account_id = ? AND message_id = ?')
+    .pluck()
+    .get(a.accountId, a.threadId) as string | undefined;
+  return now ?? a.threadId;
+}
+
 /** The one whose oldest message is older keeps its id; the answer is that id. */
 function mergeConversations(store: Store, accountId: number, threadIds: string[]): string | undefined {
   if (threadIds.length < 2) return threadIds[0];
