@@ -261,6 +261,29 @@ test('a send leaves alone what another window is writing', async (t) => {
   assert.equal(computer.store.getDraft({ accountId, id: third.id ?? 0 })?.state, 'open');
 });
 
+test('a draft that stands open in two windows loses the words of neither, and is sent by one press', async (t) => {
+  const { computer, drafts } = prepare(t);
+  const first = drafts.begin({ accountId, page: MAIN });
+  const { id } = drafts.save({ accountId, token: first.token, snapshot: typed({ subject: 'one' }) });
+  const second = drafts.begin({ accountId, page: OTHER_WINDOW, draftId: id });
+  drafts.save({ accountId, token: second.token, snapshot: typed({ subject: 'one, two' }) });
+
+  // The first window goes on with what it shows.
+  const again = drafts.begin({ accountId, page: MAIN, draftId: id, goesOn: true });
+  const own = drafts.save({ accountId, token: again.token, snapshot: typed({ subject: 'one, three' }) });
+  drafts.flush();
+  const subjects = drafts.list({ accountId }).map(({ subject }) => subject);
+  assert.deepEqual(subjects.sort(), ['one, three', 'one, two']);
+
+  drafts.begin({ accountId, page: OTHER_WINDOW, draftId: own.id });
+  await sendComposed(drafts, mailbox(computer), { accountId, page: OTHER_WINDOW, message: message({}) });
+  computer.store.db.exec("UPDATE outbox SET state = 'sent'");
+  drafts.reap();
+  const ask = { accountId, page: MAIN, message: message({ subject: 'one, three' }) };
+  await assert.rejects(sendComposed(drafts, mailbox(computer), ask), { code: 'SENT_ELSEWHERE' });
+  await sendComposed(drafts, mailbox(computer), ask);
+});
+
 test('a write that fails is told to the person and tried again', (t) => {
   const { computer, drafts, troubles, wait } = prepare(t);
   const { token } = drafts.begin({ accountId, page: MAIN });

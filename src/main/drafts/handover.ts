@@ -1,4 +1,4 @@
-import { DRAFT_HANDED_OFF } from '@veltrane/desktop-core';
+import { DRAFT_HANDED_OFF, Refusal } from '@veltrane/desktop-core';
 import { type ComposedMessage, type DraftSnapshot, MAX_FILES } from '../ipc/operations/drafts.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import type { SendQueued } from '../mailbox/send.ts';
@@ -94,6 +94,14 @@ export function beforeSend(
 function withoutWriter(drafts: Drafts, accountId: number, page: number, snapshot: SentWords): DraftHandover | null {
   const { store, sessionId, composer, letGo } = drafts;
   const own = letGo.get(page);
+  if (own && drafts.sent.has(own.id)) {
+    // Asked once. Pressed again, it goes again.
+    letGo.delete(page);
+    throw new Refusal(
+      'SENT_ELSEWHERE',
+      'This message was already sent from another window. Press Send again only to send it a second time.',
+    );
+  }
   const kind = own?.kind ?? (snapshot.inReplyTo ? 'reply' : 'new');
   const files = new StoredFiles([], 0);
   files.note(snapshot.attachmentIds);
@@ -112,17 +120,20 @@ function withoutWriter(drafts: Drafts, accountId: number, page: number, snapshot
 
 /** The message is queued: the composer it came from lets go of its draft, if it is still open. */
 export function afterSend(drafts: Drafts, sent: DraftHandover | null): void {
+  if (sent) drafts.sent.add(sent.id);
   if (sent?.composer) drafts.closeActive({ token: sent.composer.token });
 }
 
 /** The message was taken back: its draft is open again. */
 export function releaseFor(
-  { store, sessionId }: Drafts,
+  { store, sessionId, sent }: Drafts,
   { accountId, outboxId }: { accountId: number; outboxId: number },
 ): number | null {
   const id = store
     .sql(`SELECT id FROM drafts WHERE account_id = ? AND outbox_id = ? AND state = '${DRAFT_HANDED_OFF}'`)
     .pluck()
     .get(accountId, outboxId);
-  return typeof id === 'number' && store.releaseDraft({ accountId, id, sessionId }) ? id : null;
+  if (typeof id !== 'number' || !store.releaseDraft({ accountId, id, sessionId })) return null;
+  sent.delete(id);
+  return id;
 }

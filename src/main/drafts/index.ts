@@ -67,6 +67,8 @@ export class Drafts {
   composer: Composer | null = null;
   /** By page. */
   readonly letGo = new Map<number, LetGo>();
+  /** The drafts that became messages in this run. */
+  readonly sent = new Set<number>();
   /** By token, the row of each composer that another one took over from: its page may not have heard of it yet. */
   readonly #rowsLeft = new Map<string, number>();
   readonly thrownAway = new left.ThrownAway();
@@ -88,9 +90,15 @@ export class Drafts {
     /** A body that holds nothing else is empty. */
     signature?: string | null;
     kind?: string;
+    /** The page shows this draft already, and goes on with what stands there. */
+    goesOn?: boolean;
   }): DraftBinding {
-    const { accountId, page, draftId = null, signature = null, kind = 'new' } = opened;
+    const { accountId, page, signature = null, kind = 'new' } = opened;
+    const left = this.letGo.get(page);
     this.#takeOver(page);
+    // Written in by another window since: the words of both are kept, each in a draft of its own.
+    const isAnother = opened.goesOn === true && left !== undefined && this.#hasChanged(left);
+    const draftId = isAnother ? null : (opened.draftId ?? null);
     const row = draftId === null ? null : this.#adopt(accountId, draftId);
     const chips = (row?.attachments ?? []).map(({ filename, mime, bytes }) =>
       this.attachments.adoptBytes({ filename, mime, bytes: bytes ?? new Uint8Array() }),
@@ -135,6 +143,11 @@ export class Drafts {
       this.#rowsLeft.set(before.token, id);
     }
     this.letGo.delete(page);
+  }
+
+  #hasChanged({ accountId, id, rev }: LetGo): boolean {
+    const row = this.store.getDraft({ accountId, id });
+    return row?.state === DRAFT_OPEN && row.rev !== rev;
   }
 
   #adopt(accountId: number, id: number): DraftRow {

@@ -119,7 +119,7 @@ export interface DraftOperations {
   /** A composer has opened. Writes nothing. */
   beginDraft(
     accountId: number,
-    opened: { draftId: number | null; signature: string | null; kind: string },
+    opened: { draftId: number | null; signature: string | null; kind: string; goesOn: boolean },
   ): DraftBinding;
   saveDraft(accountId: number, snapshot: DraftSnapshot, token: string | null): DraftSaveAnswer;
   /** Answers the draft that stays, if anything was ever written. */
@@ -184,7 +184,7 @@ const pastedItem = record<PastedItem>({
 });
 
 export const draftOperations: ShapesOf<DraftOperations> = {
-  beginDraft: [number, record({ draftId: numberOrNull, signature: textOrNull, kind })],
+  beginDraft: [number, record({ draftId: numberOrNull, signature: textOrNull, kind, goesOn: exactlyTrue })],
   saveDraft: [number, draftSnapshot, textOrNull],
   closeDraft: [textOrNull],
   drafts: [number],

@@ -27,6 +27,8 @@ export class Autosave {
   row: number | null;
   readonly #about: { signature: string; kind: string };
   #token: string | null = null;
+  /** From then on the words are those on screen, whatever the draft holds. */
+  #wasBegun = false;
   #beginning: Promise<DraftBinding> | null = null;
   #unsaved = false;
   #saving: Promise<void> | null = null;
@@ -52,8 +54,10 @@ export class Autosave {
 
   async #take(): Promise<DraftBinding> {
     try {
-      const binding = await call(vtr.beginDraft(this.account, { ...this.#about, draftId: this.row }));
+      const opened = { ...this.#about, draftId: this.row, goesOn: this.#wasBegun };
+      const binding = await call(vtr.beginDraft(this.account, opened));
       this.#token = binding.token;
+      this.#wasBegun = true;
       return binding;
     } catch (failure) {
       // Should that draft be gone, the next attempt makes one of its own.
