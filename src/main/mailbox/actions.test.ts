@@ -134,6 +134,26 @@ test('for good goes only what lies in a bin, under the numbering it was read wit
   await assert.rejects(mailbox.deleteForever(1, CONVERSATION), { code: 'NOT_IN_TRASH' });
 });
 
+test('filing a message that the server no longer has never costs the only copy of it', async (t) => {
+  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  deliver();
+  deliver();
+  await fetch();
+  const [gone, filed] = imap.folder('INBOX').messages.splice(0);
+  // Another program deleted the one and filed the other.
+  imap.deliver('Sent', filed?.raw ?? '');
+  await fetch();
+  assert.ok(gone);
+  assert.deepEqual(held(), ['INBOX 1', 'INBOX 2', 'Sent 2']);
+  assert.deepEqual(await mailbox.moveThread(1, CONVERSATION, 'Archive'), { moved: 1, folder: 'Archive' });
+  assert.deepEqual(held(), ['INBOX 1']);
+  await fetch();
+  assert.deepEqual(held(), ['INBOX 1', 'Archive 2']);
+  // Thrown away, it goes.
+  await mailbox.deleteThread(1, CONVERSATION);
+  assert.deepEqual(held(), []);
+});
+
 test('what the person did with a conversation is not undone by a move that a rule still owes', async (t) => {
   const { mailbox, deliver, fetch, subjectsAt } = await setUp(t);
   const owe = (target: string) =>

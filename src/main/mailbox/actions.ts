@@ -31,24 +31,36 @@ export function dropLocal({ store }: Mailbox, accountId: number, { folder, uidva
     .run(accountId, folder, uidvalidity, uid);
 }
 
-/** Answers how many moved. They come back under their new numbers when the target is next fetched. */
+/**
+ * Answers how many moved. They come back under their new numbers when the target is next fetched. A message that the
+ * server no longer has stays here when this is the only copy of it, unless it is being thrown away.
+ */
 export async function moveMessages(
   mailbox: Mailbox,
   client: ImapSession,
   messages: MessageRow[],
   target: string,
+  { thrownAway = false } = {},
 ): Promise<number> {
-  const elsewhere = messages.filter(({ folder }) => folder !== target);
-  for (const message of elsewhere) {
+  let count = 0;
+  for (const message of messages.filter(({ folder }) => folder !== target)) {
     const key = keyOf(message);
-    await client.moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity });
+    const { moved } = await client.moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity });
+    if (moved) count += 1;
+    else if (!thrownAway && isOnlyCopy(mailbox, message)) continue;
     mailbox.store.atomic(() => {
       // Else it would come back as new mail, and rules would move it again.
       mailbox.store.noteMoved(key);
       dropLocal(mailbox, key.accountId, key);
     });
   }
-  return elsewhere.length;
+  return count;
+}
+
+function isOnlyCopy({ store }: Mailbox, { account_id, blob_hash }: MessageRow): boolean {
+  if (blob_hash === null) return false;
+  const copies = store.sql('SELECT COUNT(*) FROM messages WHERE account_id = ? AND blob_hash = ?').pluck();
+  return copies.get(account_id, blob_hash) === 1;
 }
 
 export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
@@ -72,7 +84,7 @@ export async function deleteThread(
       );
     }
     mailbox.setAccountPref(accountId, 'trashFolder', trash);
-    const moved = await moveMessages(mailbox, client, messages, trash);
+    const moved = await moveMessages(mailbox, client, messages, trash, { thrownAway: true });
     mailbox.store.forgetRuleActions({ accountId, threadId });
     return { moved, trash };
   });

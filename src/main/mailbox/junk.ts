@@ -23,7 +23,10 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
       );
     }
     mailbox.setAccountPref(accountId, 'junkFolder', found);
-    return { moved: await moveMessages(mailbox, client, messages.filter(isOthers), found), junk: found };
+    return {
+      moved: await moveMessages(mailbox, client, messages.filter(isOthers), found, { thrownAway: true }),
+      junk: found,
+    };
   });
   mailbox.store.forgetRuleActions({ accountId, threadId });
   const sender = junkSenderOf(messages);

@@ -45,7 +45,7 @@ test('everybody gets the message, and nobody learns who was blind-copied', async
   const raw = message?.raw.toString() ?? '';
   assert.match(raw, /^From: "Doe, Ann" <ann@example\.org>\r$/m);
   assert.match(raw, /^To: "Roe, Bob" <BOB@x\.test>, c@x\.test\r$/m);
-  assert.doesNotMatch(raw, /bcc|d@x\.test|text\/html/i);
+  assert.doesNotMatch(raw, /^bcc|d@x\.test|text\/html/im);
   assert.deepEqual(imap.folder('Sent').messages[0]?.raw, message?.raw);
 });
 

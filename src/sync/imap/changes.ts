@@ -10,7 +10,8 @@ export interface Numbering {
 }
 
 export interface Moved {
-  moved: true;
+  /** False when the message was no longer there. A server without UIDPLUS does not tell. */
+  moved: boolean;
   /** The message's number in its new folder, where the server tells it. */
   uid: number | null;
   uidvalidity: number | null;
@@ -106,10 +107,14 @@ export async function moveMessage(
   await connection.openForChange(folder, uidvalidity);
   const message = `Your mail server would not move that message to ${target}.`;
   const moved = await connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], (library) =>
-    sparingOthers(library, [uid], () => library.messageMove(String(uid), target, BY_UID)),
+    sparingOthers(library, [uid], async () => {
+      const answer = await library.messageMove(String(uid), target, BY_UID);
+      // RFC 6851 section 4.3: moving what is not there succeeds. Only the missing COPYUID gives it away.
+      return answer && { ...answer, wasThere: answer.uidMap !== undefined || !library.capabilities.has('UIDPLUS') };
+    }),
   );
   return {
-    moved: true,
+    moved: moved.wasThere,
     uid: moved.uidMap?.get(uid) ?? null,
     uidvalidity: moved.uidValidity === undefined ? null : Number(moved.uidValidity),
   };
