@@ -284,6 +284,21 @@ test('a draft that stands open in two windows loses the words of neither, and is
   await sendComposed(drafts, mailbox(computer), ask);
 });
 
+test('a draft that is becoming a message cannot be opened: what is typed into it would be lost', async (t) => {
+  const { computer, drafts } = prepare(t);
+  const { token } = drafts.begin({ accountId, page: MAIN });
+  const { id } = drafts.save({ accountId, token, snapshot: typed({ subject: 'one' }) });
+  const open = () => drafts.begin({ accountId, page: OTHER_WINDOW, draftId: id });
+  const ask = { accountId, page: MAIN, message: message({ subject: 'one' }) };
+  await sendComposed(
+    drafts,
+    mailbox(computer, () => assert.throws(open, /being sent/)),
+    ask,
+  );
+  const { draftId } = takeBack(drafts, mailbox(computer), { accountId, outboxId: 1 });
+  assert.deepEqual([draftId, open().draft?.subject], [id, 'one']);
+});
+
 test('a write that fails is told to the person and tried again', (t) => {
   const { computer, drafts, troubles, wait } = prepare(t);
   const { token } = drafts.begin({ accountId, page: MAIN });

@@ -30,6 +30,7 @@ export async function sendComposed(
   const snapshot = { ...words, bodyText: text, bodyHtml: html, attachmentIds };
   const handover = drafts.beforeSend({ accountId, page, snapshot });
   const draft = handover && { id: handover.id, rev: handover.rev };
+  if (handover) drafts.beingSent.add(handover.id);
   try {
     const queued = await mailbox.send(accountId, { ...message, draft });
     drafts.afterSend(handover);
@@ -41,6 +42,7 @@ export async function sendComposed(
     if (draft && failure instanceof Error) Object.assign(failure, { detail: { draftId: draft.id, rev: draft.rev } });
     throw failure;
   } finally {
+    if (handover) drafts.beingSent.delete(handover.id);
     if (handover?.composer) handover.composer.sending = false;
   }
 }

@@ -67,6 +67,8 @@ export class Drafts {
   composer: Composer | null = null;
   /** By page. */
   readonly letGo = new Map<number, LetGo>();
+  /** The drafts that messages are being built from. */
+  readonly beingSent = new Set<number>();
   /** The drafts that became messages in this run. */
   readonly sent = new Set<number>();
   /** By token, the row of each composer that another one took over from: its page may not have heard of it yet. */
@@ -154,6 +156,7 @@ export class Drafts {
     const row = this.store.getDraft({ accountId, id, withAttachmentBytes: true });
     if (!row) throw new Error('That draft is no longer there.');
     if (row.state !== DRAFT_OPEN) throw new Error('That message has already been handed to the outbox.');
+    if (this.beingSent.has(id)) throw new Error('That message is being sent.');
     const { rev } = this.store.adoptDraft({ accountId, id, sessionId: this.sessionId });
     return { ...row, rev };
   }
