@@ -41,6 +41,16 @@ test('what was being typed is there again after a reload, and after the program 
   await using program = await start(computer);
   assert.deepEqual(await program.page('refreshRecovery().then(() => recovered)'), []);
   assert.partialDeepStrictEqual(await program.page('vtr.draftCounts(1)'), { data: { open: 2 } });
+
+  // Windows ends the program without letting it quit.
+  await program.page(composer('typing'));
+  const written = await program.run(({ frame }) => {
+    const { drafts, mainWindow } = frame;
+    if (drafts?.composer?.pending) drafts.composer.pending.subject = 'typing on';
+    mainWindow?.emit('session-end');
+    return drafts?.list({ accountId: 1 })[0]?.subject;
+  });
+  assert.equal(written, 'typing on');
 });
 
 test('files reach a composer from the dialog, a drop and the clipboard, and no page sees a path', async () => {

@@ -47,10 +47,14 @@ function reviveAfterCrash(window: BrowserWindow): void {
   });
 }
 
-/** Windows asks first and then does it. Either way an installer started now would be killed half-way. */
+/**
+ * Windows asks first and then does it. Either way an installer started now would be killed half-way, and so is this
+ * program: it hears of no quit, so what is being typed is written now.
+ */
 function watchSessionEnd(window: BrowserWindow): void {
   const ending = (): void => {
     frame.state.sessionEnding = true;
+    frame.drafts?.flush();
   };
   window.on('query-session-end', ending);
   window.on('session-end', ending);
