@@ -276,6 +276,8 @@ test('a draft that stands open in two windows loses the words of neither, and is
   assert.deepEqual(subjects.sort(), ['one, three', 'one, two']);
 
   drafts.begin({ accountId, page: OTHER_WINDOW, draftId: own.id });
+  const thrownAway = drafts.discard({ accountId, id: own.id ?? 0, page: MAIN });
+  assert.equal(thrownAway.discarded, false, 'the other window is writing it');
   await sendComposed(drafts, mailbox(computer), { accountId, page: OTHER_WINDOW, message: message({}) });
   computer.store.db.exec("UPDATE outbox SET state = 'sent'");
   drafts.reap();

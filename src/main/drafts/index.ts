@@ -247,8 +247,8 @@ export class Drafts {
   keep({ accountId, ids }: { accountId: number; ids: number[] }): { kept: number } {
     return left.keep(this, accountId, ids);
   }
-  discard({ accountId, id, isMoved }: { accountId: number; id: number; isMoved?: boolean }): DiscardedDraft {
-    return left.discard(this, accountId, id, isMoved);
+  discard({ accountId, id, ...how }: { accountId: number; id: number } & left.Discarding): DiscardedDraft {
+    return left.discard(this, accountId, id, how);
   }
   restore({ accountId }: { accountId: number }): { restored: boolean; id?: number | null } {
     return left.restore(this, accountId);

@@ -53,10 +53,24 @@ export function keep({ store }: Drafts, accountId: number, ids: number[]): { kep
   return { kept: ids.filter((id) => store.closeDraft({ accountId, id })).length };
 }
 
-/** A draft that was moved to another mailbox is not held: what was thrown away before can still be put back. */
-export function discard(drafts: Drafts, accountId: number, id: number, isMoved = false): DiscardedDraft {
+export interface Discarding {
+  /** To another mailbox. It is not held: what was thrown away before can still be put back. */
+  isMoved?: boolean;
+  /** Whose page asks. What another one is writing is not its to throw away. */
+  page?: number;
+}
+
+export function discard(
+  drafts: Drafts,
+  accountId: number,
+  id: number,
+  { isMoved = false, page }: Discarding,
+): DiscardedDraft {
   const { composer } = drafts;
-  if (composer?.writer.accountId === accountId && composer.writer.id === id) drafts.abandon(composer);
+  if (composer?.writer.accountId === accountId && composer.writer.id === id) {
+    if (page !== undefined && page !== composer.page) return { discarded: false };
+    drafts.abandon(composer);
+  }
   const row = drafts.store.discardDraft({ accountId, id });
   if (!row) return { discarded: false };
   if (!isMoved) drafts.thrownAway.hold(row);

@@ -12,7 +12,7 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   draftCounts: (accountId) => built('drafts').counts({ accountId }),
   recoveredDrafts: (accountId) => built('drafts').recovered({ accountId }),
   keepDrafts: (accountId, ids) => built('drafts').keep({ accountId, ids }),
-  discardDraft: (accountId, id, isMoved) => built('drafts').discard({ accountId, id, isMoved }),
+  discardDraft: (accountId, id, isMoved, page) => built('drafts').discard({ accountId, id, isMoved, page: page.id }),
   restoreDraft: (accountId) => built('drafts').restore({ accountId }),
 
   async pickAttachments() {
