@@ -34,11 +34,16 @@ export function space(mailbox: Mailbox, options: { biggest?: number }): SpaceRep
     bytes: number;
     emails: number;
   };
+  // Both halves are read from indexes alone. CROSS: the other way round, every stored message is looked up by itself.
   const folders = store
     .sql(`
-      SELECT account_id AS accountId, folder, COUNT(*) AS count, COALESCE(SUM(size), 0) AS bytes
-      FROM messages LEFT JOIN blobs ON hash = blob_hash
-      GROUP BY account_id, folder ORDER BY bytes DESC`)
+      SELECT account_id AS accountId, folder, count, COALESCE(bytes, 0) AS bytes
+      FROM (SELECT account_id, folder, COUNT(*) AS count FROM messages GROUP BY account_id, folder)
+      LEFT JOIN (
+        SELECT account_id, folder, SUM(size) AS bytes
+        FROM blobs CROSS JOIN messages ON blob_hash = hash GROUP BY account_id, folder
+      ) USING (account_id, folder)
+      ORDER BY bytes DESC`)
     .all() as (FolderSpace & { accountId: number })[];
   // CROSS: by size first, which an index has in order, and then only as many messages as are wanted.
   const biggest = store

@@ -63,7 +63,7 @@ const MAIL_TABLES = `
     html TEXT,
     PRIMARY KEY (account_id, folder, uidvalidity, uid)
   );
-  CREATE INDEX messages_blob ON messages (blob_hash);
+  CREATE INDEX messages_blob ON messages (blob_hash, account_id, folder);
   CREATE INDEX messages_thread ON messages (account_id, thread_id);
   CREATE INDEX messages_conversation ON messages (account_id, ${THREAD_KEY});
   CREATE INDEX messages_arrival ON messages (account_id, fetched_at);
