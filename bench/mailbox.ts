@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type SafeStorage, Store, secureStorageBackend } from '@veltrane/desktop-core';
 import { frame } from '../src/main/frame.ts';
 import { identityHandlers } from '../src/main/ipc/identities.ts';
@@ -12,6 +13,7 @@ import { madeUpMail, OWNER } from './made-up-mail.ts';
 
 const MESSAGES = 100_000;
 const RUNS = 20;
+const UPKEEP_MS = 5_000;
 /** What lists and searches may take. A message may be as large as its sender made it. */
 const LIST = 'up to 50 ms and 256 KB';
 
@@ -101,6 +103,8 @@ try {
   ]) {
     await measure(`search: ${query}`, LIST, () => searchMail(accountId, query, page));
   }
+  // Questions from here on wait for other turns, and would be charged with the upkeep after a hundred thousand messages.
+  await pause(UPKEEP_MS);
   const newest = store.threads({ accountId, limit: RUNS });
   await measure('a conversation', 'up to 30 ms', (run) => conversation(accountId, newest[run]?.threadId ?? '', page));
   await measure('a message of ordinary size', 'up to 30 ms', (run) => {
