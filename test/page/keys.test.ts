@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
+import { fill, type, write } from '../support/writing.ts';
 
 const pushed = (live: LivePage, channel: string, payload: unknown): Promise<void> =>
   live.program.run(({ frame }, name, given) => frame.mainWindow?.webContents.send(name, given), channel, payload);
@@ -51,6 +52,24 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('e');
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+});
+
+test('words typed on past the press that sends reach no conversation', async () => {
+  await using live = await LivePage.withMail();
+  const all = await subjects(live);
+  await live.click('#list .msg .msg-body');
+  await write(live);
+  await fill(live, { 'c-to': 'jonas@contoso.example', 'c-subject': 'Plan' });
+  await type(live, 'See you t');
+  await live.press('Control+Enter');
+  while (await live.run(({ $ }) => !$('composer').hidden)) await live.press('o');
+  for (const key of ['h', 'e', 'Backspace']) await live.press(key);
+  await live.run(({ refreshList }) => refreshList());
+  assert.deepEqual(await subjects(live), all);
+  // A pause ends them.
+  await pause(1100);
+  await live.press('e');
+  await live.until(({ items }, count) => items.length === count, all.length - 1);
 });
 
 test('a key held down is one press', async () => {

@@ -50,6 +50,7 @@ function pageKey(event: KeyboardEvent): void {
     event.preventDefault();
   } else if (key === 'Enter' && command && !$('composer').hidden) {
     event.preventDefault();
+    lastTyped = performance.now();
     if (!event.repeat) void sendDraft();
   } else if (key === 'Escape') {
     for (const [id, close] of CLOSED_BY_ESCAPE) if (!$(id).hidden) close();
@@ -58,6 +59,18 @@ function pageKey(event: KeyboardEvent): void {
     // The row that holds the keyboard, whatever the key was sent to.
     if (!writesHere(at) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
   }
+}
+
+/** A shorter pause between two keys is none. */
+const TYPING_PAUSE_MS = 1000;
+let lastTyped = Number.NEGATIVE_INFINITY;
+
+/** Whoever sends by a key may type on: the message is gone, and its next letters would tidy the mail behind it. */
+function isTypingOn(): boolean {
+  const now = performance.now();
+  if (now - lastTyped >= TYPING_PAUSE_MS) return false;
+  lastTyped = now;
+  return true;
 }
 
 /** What a single key does to a conversation. */
@@ -71,6 +84,7 @@ const TRIAGE_KEYS: Record<string, (row: Row) => unknown> = {
 
 /** Single keys act only where nobody is typing and nothing covers the mail. */
 function triageKey(event: KeyboardEvent): void {
+  if (isTypingOn()) return;
   const { key, ctrlKey, shiftKey } = event;
   const at = document.activeElement;
   if (event.defaultPrevented || event.altKey || event.metaKey || writesHere(at) || coveringCard()) return;
