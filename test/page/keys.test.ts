@@ -54,7 +54,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
 });
 
-test('words typed on past the press that sends reach no conversation', async () => {
+test('letters meant for a message that is opening or has just gone reach no conversation', async () => {
   await using live = await LivePage.withMail();
   const all = await subjects(live);
   await live.click('#list .msg .msg-body');
@@ -64,6 +64,23 @@ test('words typed on past the press that sends reach no conversation', async () 
   await live.press('Control+Enter');
   while (await live.run(({ $ }) => !$('composer').hidden)) await live.press('o');
   for (const key of ['h', 'e', 'Backspace']) await live.press(key);
+  await live.run(({ refreshList }) => refreshList());
+  assert.deepEqual(await subjects(live), all);
+  // An answer that is still being prepared takes the keys as well.
+  await pause(1100);
+  await live.program.run(({ frame }) => {
+    const { mailbox } = frame;
+    const prepare = mailbox?.replyDraft.bind(mailbox);
+    if (!mailbox || !prepare) throw new Error('There is no mail.');
+    mailbox.replyDraft = async (...asked) => {
+      await new Promise((resolve) => setTimeout(resolve, 600));
+      return prepare(...asked);
+    };
+  });
+  await pushed(live, 'vtr:menu-command', 'key:reply');
+  for (const key of ['h', 'e']) await live.press(key);
+  await live.until(({ $ }) => !$('composer').hidden);
+  await live.press('Escape');
   await live.run(({ refreshList }) => refreshList());
   assert.deepEqual(await subjects(live), all);
   // A pause ends them.

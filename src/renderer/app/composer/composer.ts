@@ -2,6 +2,7 @@ import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { typingEnds } from '../keys/typing-on.ts';
 import { adoptMailbox } from '../rail/mailboxes.ts';
 import { accountId, signature } from '../state.ts';
 import { paintAttachments, showAttachmentRoom } from './attachments.ts';
@@ -124,6 +125,7 @@ export function closeComposer(): void {
   if (closed.sending) closed.autosave.freeze();
   else keepInDrafts(closed.autosave);
   hideComposer();
+  typingEnds();
 }
 
 export function keepInDrafts(autosave: Autosave): void {

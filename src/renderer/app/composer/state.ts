@@ -1,4 +1,5 @@
 import type { AttachmentChip, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
+import { typingBegins } from '../keys/typing-on.ts';
 import type { Autosave } from './autosave.ts';
 
 /**
@@ -30,6 +31,7 @@ let openingsBegun = 0;
 
 /** Called when something is about to be opened. Answers whether nothing else was opened since. */
 export function beginOpening(): () => boolean {
+  typingBegins();
   const mine = ++openingsBegun;
   return () => mine === openingsBegun;
 }

@@ -13,6 +13,7 @@ import { armDelete, markDone, snoozeThread, targetThread } from '../triage/triag
 import { closeTopCard, coveringCard } from './cards.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
+import { isTypingOn, typingBegins } from './typing-on.ts';
 
 const writesHere = (element: Element | null): boolean =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea, select'));
@@ -50,7 +51,7 @@ function pageKey(event: KeyboardEvent): void {
     event.preventDefault();
   } else if (key === 'Enter' && command && !$('composer').hidden) {
     event.preventDefault();
-    lastTyped = performance.now();
+    typingBegins();
     if (!event.repeat) void sendDraft();
   } else if (key === 'Escape') {
     for (const [id, close] of CLOSED_BY_ESCAPE) if (!$(id).hidden) close();
@@ -59,18 +60,6 @@ function pageKey(event: KeyboardEvent): void {
     // The row that holds the keyboard, whatever the key was sent to.
     if (!writesHere(at) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
   }
-}
-
-/** A shorter pause between two keys is none. */
-const TYPING_PAUSE_MS = 1000;
-let lastTyped = Number.NEGATIVE_INFINITY;
-
-/** Whoever sends by a key may type on: the message is gone, and its next letters would tidy the mail behind it. */
-function isTypingOn(): boolean {
-  const now = performance.now();
-  if (now - lastTyped >= TYPING_PAUSE_MS) return false;
-  lastTyped = now;
-  return true;
 }
 
 /** What a single key does to a conversation. */
