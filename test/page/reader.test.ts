@@ -121,6 +121,17 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
   assert.ok(isSeen);
 });
 
+test('an answer goes to the message that is read, also when the next one has just arrived', async () => {
+  await using live = await LivePage.withMail();
+  await arrive(live, 'Bob <bob@x.example>', 'plan', 'words');
+  await open(live, 'plan');
+  await arrive(live, 'Eve <eve@x.example>', 'Re: plan', 'words', 'In-Reply-To: <plan@x.example>\r\n');
+  await live.until(({ items }) => items.some(({ subject }) => subject === 'Re: plan'));
+  await live.press('Control+R');
+  await live.until(({ $ }) => !$('composer').hidden);
+  assert.match(await live.run(({ $ }) => $('c-to', HTMLTextAreaElement).value), /bob@/);
+});
+
 test('a message that cannot be read takes nothing with it, and leaves the conversation unread', async () => {
   await using live = await LivePage.withMail();
   await live.program.run(({ frame: { mailbox } }) => {

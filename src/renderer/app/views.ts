@@ -2,13 +2,15 @@ import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
 import { paintRail } from './rail/rail.ts';
-import { clearReader } from './reader/reader.ts';
+import { clearReader, rowRead } from './reader/reader.ts';
+import { rowKeyOf } from './row-keys.ts';
 import { type Court, items, openIndex, type Row, setView } from './state.ts';
 
 /** The open conversation. Null rather than another one: a reply must go to what the person reads. */
 export function openRef(): Pick<Row, 'accountId' | 'folder' | 'uidvalidity' | 'uid' | 'threadId'> | null {
-  const row = items[openIndex];
-  if (!row) return null;
+  const listed = items[openIndex];
+  if (!listed) return null;
+  const row = rowRead && rowKeyOf(rowRead) === rowKeyOf(listed) ? rowRead : listed;
   const { folder, uidvalidity, uid, threadId, accountId } = row;
   return { folder, uidvalidity, uid, threadId, ...(accountId === undefined ? {} : { accountId }) };
 }

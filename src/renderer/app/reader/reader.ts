@@ -32,12 +32,16 @@ const SUMMARISE_FROM = 3;
 /** Counts the openings: one that is no longer the latest draws nothing more. */
 let openings = 0;
 
+/** The row as it was when it was opened: newer mail may stand in its place in the list since. */
+export let rowRead: Row | null = null;
+
 /** Opens `items[index]` in the reader. */
 export async function openThread(index: number): Promise<void> {
   const opening = ++openings;
   const isOver = (): boolean => opening !== openings;
   const row = items[index];
   setOpen(index, rowKeyOf(row));
+  rowRead = row ?? null;
   markRow(index);
   if (!row) return;
   const pane = $('reader');
