@@ -2,26 +2,28 @@
  * Repeat rules on plain calendar days, numbered from 1 January 1970. A rule never repeats within a day here, so the
  * clock and its zone come in only when a day becomes an instant.
  */
-import { clockMs, DAY_MS, partsOfClock, readWall, type ZoneParts, zonePartsAt } from './zones.ts';
+import {
+  type CalendarTime,
+  clockMs,
+  DAY_MS,
+  partsOfClock,
+  readCalendarTime,
+  type ZoneParts,
+  zonePartsAt,
+} from './zones.ts';
 
 export interface RepeatRule {
   every: 'DAILY' | 'WEEKLY' | 'MONTHLY' | 'YEARLY';
   interval: number;
   count: number | null;
-  until: Until | null;
+  /** A date without a time means that whole day. */
+  until: CalendarTime | null;
   /** Monday is 0. `nth` 0 means each of them, -1 the last. */
   weekdays: { weekday: number; nth: number }[];
   monthDays: number[];
   months: number[];
   positions: number[];
   weekStart: number;
-}
-
-export interface Until {
-  parts: ZoneParts;
-  /** A date without a time means that whole day. */
-  dateOnly: boolean;
-  utc: boolean;
 }
 
 export const WEEKDAYS = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU'];
@@ -69,7 +71,7 @@ function readField(rule: RepeatRule, name: string, value: string): boolean {
       rule.count = wholeNumber(value, 1, Number.MAX_SAFE_INTEGER);
       return rule.count !== null;
     case 'UNTIL':
-      rule.until = readUntil(value);
+      rule.until = readCalendarTime(value);
       return rule.until !== null;
     case 'WKST':
       rule.weekStart = WEEKDAYS.indexOf(value);
@@ -115,14 +117,6 @@ function readWeekday(text: string): { weekday: number; nth: number } | null {
   return nth === null ? null : { weekday: WEEKDAYS.indexOf(found[2] ?? ''), nth };
 }
 
-function readUntil(text: string): Until | null {
-  const found = /^(\d{4})-?(\d\d)-?(\d\d)(?:T(\d\d):?(\d\d):?(\d\d)(Z?))?$/.exec(text);
-  if (!found) return null;
-  const [, year, month, day, hour, minute, second, zulu] = found;
-  const parts = readWall(`${year}-${month}-${day}T${hour ?? '00'}:${minute ?? '00'}:${second ?? '00'}`);
-  return parts && { parts, dateOnly: hour === undefined, utc: zulu === 'Z' };
-}
-
 /** What limits a walk over days, so that no rule can hold the program: days still to be looked at. Shared by many. */
 export interface Patience {
   days: number;
@@ -138,7 +132,7 @@ export interface RepeatDays {
 }
 
 /** The last day a rule may use, for something that begins at this wall clock in this zone. */
-export function lastDayOf(until: Until | null, start: ZoneParts, zone: string, allDay: boolean): number {
+export function lastDayOf(until: CalendarTime | null, start: ZoneParts, zone: string, allDay: boolean): number {
   if (!until) return Number.POSITIVE_INFINITY;
   if (until.dateOnly || allDay) return dayOf(until.parts);
   const local = until.utc ? zonePartsAt(clockMs(until.parts), zone) : until.parts;

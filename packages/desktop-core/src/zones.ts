@@ -164,6 +164,23 @@ export function readWall(wall: string): ZoneParts | null {
   return isDate && parts.hour < 24 && parts.minute < 60 && parts.second < 60 ? parts : null;
 }
 
+/** A date or a time as calendar files write it (RFC 5545, sections 3.3.4 and 3.3.5). */
+export interface CalendarTime {
+  parts: ZoneParts;
+  dateOnly: boolean;
+  utc: boolean;
+}
+
+/** Null for anything that is not exactly a date or a time: a wrong time is worse than none. */
+export function readCalendarTime(text: string): CalendarTime | null {
+  const found = /^(\d{4})-?(\d\d)-?(\d\d)(?:T(\d\d):?(\d\d):?(\d\d)(Z?))?$/i.exec(text.trim());
+  if (!found) return null;
+  const [, year, month, day, hour, minute, second, zulu] = found;
+  const dateOnly = hour === undefined;
+  const parts = readWall(`${year}-${month}-${day}T${dateOnly ? '00:00:00' : `${hour}:${minute}:${second}`}`);
+  return parts && { parts, dateOnly, utc: Boolean(zulu) };
+}
+
 export function partsOf(wall: Wall): ZoneParts {
   const parts = readWall(wall);
   if (!parts) throw new RangeError(`Not a wall clock of the form YYYY-MM-DDTHH:MM:SS: "${wall.slice(0, 40)}"`);

@@ -1,9 +1,11 @@
 import type { Ms, ParsedWhen } from '../records.ts';
 import {
+  type CalendarTime,
   clockMs,
   DAY_MS,
   localZone,
   partsOfClock,
+  readCalendarTime,
   readWall,
   resolveClock,
   wallOf,
@@ -13,22 +15,9 @@ import {
 import type { Property } from './lines.ts';
 import type { ZoneBook } from './published-zones.ts';
 
-export interface Clock {
-  parts: ZoneParts;
-  dateOnly: boolean;
-  utc: boolean;
-}
-
-/** Null for anything that is not exactly a date or a time: a wrong time is worse than none. */
-export function readClock(text: string): Clock | null {
-  const found = /^(\d{4})-?(\d\d)-?(\d\d)(?:T(\d\d):?(\d\d):?(\d\d)(Z?))?$/i.exec(text.trim());
-  if (!found) return null;
-  const [, year, month, day, hour, minute, second, zulu] = found;
-  const dateOnly = hour === undefined;
-  // A leap second is the last one of its minute here.
-  const time = dateOnly ? '00:00:00' : `${hour}:${minute}:${second === '60' ? '59' : second}`;
-  const parts = readWall(`${year}-${month}-${day}T${time}`);
-  return parts && { parts, dateOnly, utc: zulu !== undefined && zulu !== '' };
+/** A leap second is the last one of its minute here. */
+export function readClock(text: string): CalendarTime | null {
+  return readCalendarTime(text.trim().replace(/(?<=T\d\d:?\d\d:?)60(?=Z?$)/i, '59'));
 }
 
 export interface PublishedWhen {

@@ -1,6 +1,6 @@
 import type { ParsedInvite, ParsedWhen } from '../records.ts';
-import { dayOf, type RepeatRule, readRule, type Until, weekdayOf } from '../recurrence.ts';
-import { clockMs, localZone, partsOf, readWall, type ZoneParts, zonePartsAt } from '../zones.ts';
+import { dayOf, type RepeatRule, readRule, weekdayOf } from '../recurrence.ts';
+import { type CalendarTime, clockMs, localZone, partsOf, readWall, type ZoneParts, zonePartsAt } from '../zones.ts';
 import { instantOf, zoneOf } from './published-times.ts';
 
 const WEEKDAY_NAMES = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
@@ -74,7 +74,7 @@ export function describeRecurrence(rrule: string | null, start?: ParsedWhen): st
   return `${days}${times}${rule.until ? `, until ${untilText(rule.until, start)}` : ''}`;
 }
 
-function untilText(until: Until, start: ParsedWhen | undefined): string {
+function untilText(until: CalendarTime, start: ParsedWhen | undefined): string {
   const inZone = until.utc && start && !start.allDay && start.wall !== '';
   return plainDate(inZone ? zonePartsAt(clockMs(until.parts), zoneOf(start)) : until.parts);
 }
