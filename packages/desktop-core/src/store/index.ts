@@ -1,5 +1,6 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
+import { messageOf } from '../refusal.ts';
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
@@ -102,7 +103,7 @@ export class Store {
       this.sql('INSERT INTO message_search (message_search) VALUES (?)').run(indexed ? 'optimize' : 'delete-all');
       this.db.pragma('wal_checkpoint(TRUNCATE)');
     } catch (failure) {
-      console.error('[store] could not scrub deleted text:', failure instanceof Error ? failure.message : failure);
+      console.error('[store] could not scrub deleted text:', messageOf(failure));
     }
   }
 

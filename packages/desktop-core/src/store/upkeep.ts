@@ -1,4 +1,5 @@
 import type BetterSqlite3 from 'better-sqlite3';
+import { messageOf } from '../refusal.ts';
 
 /** Pages in the log that are worth a turn: carrying them into the file takes about 15 ms. */
 const LONG_LOG = 1_000;
@@ -27,7 +28,7 @@ export class Upkeep {
         if (this.#shortenLog() || this.#joinIndex()) this.soon();
       } catch (failure) {
         // Nothing is lost by it, and the next write tries again.
-        console.error('[store] upkeep failed:', failure instanceof Error ? failure.message : failure);
+        console.error('[store] upkeep failed:', messageOf(failure));
       }
     });
   }
