@@ -9,8 +9,8 @@ import {
 import { type AutoSettings, oooOpen } from './away.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
-import { droppedAttachmentsNote } from './quoting.ts';
-import type { MessageRef } from './reader.ts';
+import { droppedAttachmentsNote } from './prefill.ts';
+import { type MessageRef, storedMessage } from './reader.ts';
 
 type Kind = keyof AutoSettings;
 const KINDS: readonly Kind[] = ['ooo', 'forward'];
@@ -163,12 +163,12 @@ async function forward(mailbox: Mailbox, accountId: number, message: NewMessage,
 }
 
 export async function headersOf(
-  { store }: Mailbox,
+  mailbox: Mailbox,
   accountId: number,
-  { folder, uidvalidity, uid }: MessageRef,
+  message: MessageRef,
 ): Promise<Record<string, string>> {
-  const hash = store.getMessage({ accountId, folder, uidvalidity, uid })?.blob_hash;
-  const raw = hash ? store.getBlob(hash) : null;
+  const hash = storedMessage(mailbox, accountId, message)?.blob_hash;
+  const raw = hash ? mailbox.store.getBlob(hash) : null;
   const head = raw && headOf(raw);
   if (!head || head.length > LONGEST_HEAD) return UNREADABLE;
   try {

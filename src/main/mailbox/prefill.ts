@@ -10,7 +10,6 @@ import {
 import { writtenPerson } from '../../sync/people.ts';
 import type { ForwardPrefill, ReplyPrefill } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
-import { droppedAttachmentsNote } from './quoting.ts';
 import { type MessageRef, type OpenedMessage, storedMessage } from './reader.ts';
 
 export type { ForwardPrefill, ReplyPrefill };
@@ -80,4 +79,11 @@ export async function forwardDraft(
 function bodyOf(mailbox: Mailbox, accountId: number, row: MessageRow, { text }: OpenedMessage, note = ''): string {
   const quoted = note + quote(text, row.from_addr, row.date_utc);
   return composeBody({ signature: mailbox.signature(accountId), quoted });
+}
+
+/** What a forward says about the files it leaves behind. */
+export function droppedAttachmentsNote(attachments: readonly unknown[]): string {
+  return attachments.length === 0
+    ? ''
+    : `\n[${attachments.length} attachment(s) on the original were not forwarded.]\n`;
 }
