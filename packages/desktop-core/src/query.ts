@@ -1,4 +1,5 @@
 import type { Ms } from './records.ts';
+import { DAY_MS } from './zones.ts';
 
 export interface Token {
   value: string;
@@ -32,8 +33,6 @@ export function tokenise(text: string): Token[] {
     )
     .filter((token) => token.value !== '');
 }
-
-const DAY_MS = 86_400_000;
 
 /** "2026-03-01" is that day's midnight here; "7d" is seven days ago. Null for anything else. */
 export function parseDate(text: string): Ms | null {

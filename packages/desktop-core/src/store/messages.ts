@@ -1,5 +1,6 @@
 import { bareAddress } from '../addresses.ts';
 import type { Hash, MessageKey, Ms } from '../records.ts';
+import { DAY_MS } from '../zones.ts';
 import { ownAddresses } from './accounts.ts';
 import { settleIfMany } from './conversations.ts';
 import { isFlagged } from './flags.ts';
@@ -62,7 +63,7 @@ const PREVIEW_LENGTH = 300;
 /** Enough of a text to find the preview in, however it is spaced. */
 const PREVIEW_SOURCE = 20_000;
 /** A move that was noted but whose message never came back under its new place is forgotten after this long. */
-const MARKS_KEPT_MS = 30 * 86_400_000;
+const MARKS_KEPT_MS = 30 * DAY_MS;
 
 const AT_KEY = 'account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?';
 
