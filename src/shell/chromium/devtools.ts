@@ -4,7 +4,6 @@ export interface Answers {
   'DOM.getFileInfo': { path: string };
   'Emulation.getScreenInfos': { screenInfos: ScreenInfo[] };
   'Page.captureScreenshot': { data: string };
-  'Page.getFrameTree': { frameTree: { frame: Frame } };
   'Page.navigate': { frameId: string; loaderId?: string; errorText?: string };
   'Page.printToPDF': { data: string };
   'Runtime.callFunctionOn': Evaluation;

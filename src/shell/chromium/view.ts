@@ -43,10 +43,6 @@ export class WebContentsView {
   putInto(window: BrowserWindow): void {
     this.webContents.putInto(window);
   }
-
-  takeOut(): void {
-    this.webContents.takeOut();
-  }
 }
 
 class ViewContents extends EventEmitter implements Pick<Electron.WebContents, Calls> {
@@ -77,11 +73,6 @@ class ViewContents extends EventEmitter implements Pick<Electron.WebContents, Ca
     });
     owner.webContents.on('destroyed', () => this.close());
     if (owner.webContents.getURL() && !owner.webContents.isLoading()) this.#show();
-  }
-
-  takeOut(): void {
-    this.#owner?.webContents.page.push('removeView', this.id);
-    this.#owner = undefined;
   }
 
   place(bounds: Electron.Rectangle): void {
@@ -115,7 +106,8 @@ class ViewContents extends EventEmitter implements Pick<Electron.WebContents, Ca
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#forget(new LoadFailure('ERR_ABORTED', this.#url));
-    this.takeOut();
+    this.#owner?.webContents.page.push('removeView', this.id);
+    this.#owner = undefined;
     this.emit('destroyed');
   }
 

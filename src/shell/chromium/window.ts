@@ -88,10 +88,6 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     return BrowserWindow.getAllWindows().find((window) => window.record.focused) ?? null;
   }
 
-  static fromWebContents(contents: unknown): BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null;
-  }
-
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     super();
     const { minWidth = 0, minHeight = 0, title = '' } = options;
@@ -357,12 +353,6 @@ class ContentView {
     if (this.children.length === 0) this.#window.watchViewer(() => this.children.at(-1)?.webContents);
     this.children.push(view);
     view.putInto(this.#window);
-  }
-
-  removeChildView(view: WebContentsView): void {
-    const place = this.children.indexOf(view);
-    if (place !== -1) this.children.splice(place, 1);
-    view.takeOut();
   }
 }
 
