@@ -1,6 +1,6 @@
-import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -43,7 +43,7 @@ export class Dovecot implements AsyncDisposable {
   static async start(): Promise<Dovecot> {
     const port = await freePort();
     const folder = mkdtempSync(join(tmpdir(), 'veltrane-dovecot-'));
-    execFileSync('chmod', ['755', folder]);
+    chmodSync(folder, 0o755);
     mkdirSync(join(folder, 'home'));
     chownSync(join(folder, 'home'), NOBODY, NOBODY);
     writeFileSync(join(folder, 'dovecot.conf'), settings(port, folder));

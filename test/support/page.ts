@@ -8,12 +8,6 @@ import { FakeSmtp } from './fake-smtp.ts';
 import { type Computer, newComputer, Program, until } from './program.ts';
 import { ANN, deliverSamples } from './sample-mail.ts';
 
-interface Look {
-  width: number;
-  height: number;
-  theme: 'light' | 'dark';
-}
-
 interface Opening {
   /** Runs in the page before its own scripts. */
   pageScript?: string;
@@ -125,7 +119,7 @@ export class LivePage implements AsyncDisposable {
     await this.until((_page, wanted) => innerWidth === wanted, width);
   }
 
-  async theme(theme: Look['theme']): Promise<void> {
+  async theme(theme: 'light' | 'dark'): Promise<void> {
     await this.program.run(({ shell }, wanted) => {
       shell.nativeTheme.themeSource = wanted;
     }, theme);

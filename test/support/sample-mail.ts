@@ -219,11 +219,11 @@ function bodyOf({ text, html, files = [] }: Sample): string {
   return `Content-Type: multipart/mixed; boundary=files\r\n\r\n${[words, ...parts].map((part) => `--files\r\n${part}\r\n`).join('')}--files--`;
 }
 
-function rawOf(sample: Sample, index: number, own: string): string {
+function rawOf(sample: Sample, index: number): string {
   const {
     age,
-    from = `Ann Larsen <${own}>`,
-    to = `Ann Larsen <${own}>`,
+    from = `Ann Larsen <${ANN}>`,
+    to = `Ann Larsen <${ANN}>`,
     subject,
     id = `sample-${index}`,
     answers,
@@ -245,7 +245,7 @@ function rawOf(sample: Sample, index: number, own: string): string {
 }
 
 /** Fills a server's folders with an ordinary person's mail, its dates counted back from now. */
-export function deliverSamples(imap: FakeImap, own = ANN): void {
+export function deliverSamples(imap: FakeImap): void {
   imap.addFolder('Sent', { specialUse: '\\Sent' });
   imap.addFolder('Trash', { specialUse: '\\Trash' });
   imap.addFolder('Junk', { specialUse: '\\Junk' });
@@ -253,6 +253,6 @@ export function deliverSamples(imap: FakeImap, own = ANN): void {
   for (const [index, sample] of SAMPLES.entries()) {
     const folder = sample.folder ?? (sample.from ? 'INBOX' : 'Sent');
     const flags = new Set(sample.flags ?? (sample.from ? [] : ['\\Seen']));
-    imap.deliver(folder, rawOf(sample, index, own), { flags, date: new Date(Date.now() - sample.age) });
+    imap.deliver(folder, rawOf(sample, index), { flags, date: new Date(Date.now() - sample.age) });
   }
 }
