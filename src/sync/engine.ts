@@ -245,7 +245,6 @@ export class SyncEngine {
       this.stop();
       return;
     }
-    const began = Date.now();
     for (const message of messages) {
       const key = { accountId: this.#accountId, folder, uidvalidity, uid: message.uid };
       this.#askedThisRun.add(runKey(key));
@@ -261,11 +260,9 @@ export class SyncEngine {
         previewText: text,
         bodyComplete,
         blobHash: bodyComplete ? this.#store.putBlob(source) : null,
+        oldMail: isOld(message.uid),
       });
       if (bodyComplete) this.#store.indexMessage({ ...key, subject: subject ?? '', sender: from ?? '', body: text });
-      if (isOld(message.uid)) {
-        this.#store.sql(FORGET_ARRIVAL).run(this.#accountId, folder, uidvalidity, message.uid, began);
-      }
     }
   }
 
@@ -326,11 +323,6 @@ export class SyncEngine {
     return typeof low === 'number' ? low : 0;
   }
 }
-
-/** A row that was held already keeps the arrival it had. */
-const FORGET_ARRIVAL = `
-  UPDATE messages SET fetched_at = 0
-  WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ? AND fetched_at >= ?`;
 
 /** Newest first: the mail a person is waiting for. */
 export function splitIntoChunks(gaps: UidRange[], size: number): UidRange[] {

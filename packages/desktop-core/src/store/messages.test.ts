@@ -54,6 +54,15 @@ test('arrivals rise strictly, also when the clock is set back', (t) => {
   assert.deepEqual(arrivals, [5000, 5001, 5002]);
 });
 
+test('old mail has no arrival, but a message held here keeps the one it had', (t) => {
+  const { store } = new TemporaryStore(t);
+  const held = put(store, { uid: 2 });
+  const arrival = store.getMessage(held)?.fetched_at;
+  put(store, { uid: 2, oldMail: true });
+  assert.deepEqual([store.getMessage(held)?.fetched_at, arrival === 0], [arrival, false]);
+  assert.equal(store.getMessage(put(store, { uid: 1, oldMail: true }))?.fetched_at, 0);
+});
+
 test('a message keeps its marks through a move, once, and through new numbers of its folder', (t) => {
   const { store } = new TemporaryStore(t);
   const moved = put(store, { uid: 1, blobHash: 'same', messageId: '<m@x>' });

@@ -56,6 +56,8 @@ export interface PutMessage extends MessageKey {
   html?: string | null;
   calendarUid?: string | null;
   calendarMethod?: string | null;
+  /** Older than what is held here: a new row's arrival is 0, and nobody takes it for new mail. */
+  oldMail?: boolean;
 }
 
 /** Characters of the text that a list shows beside the subject. */
@@ -115,7 +117,7 @@ export function putMessage(store: Store, m: PutMessage): void {
     const content = contentOf(store, m, own);
     const held = store.sql(`SELECT 1 FROM messages WHERE ${AT_KEY}`).get(accountId, folder, uidvalidity, uid);
     if (held) store.sql(UPDATE).run({ ...key, ...content });
-    else store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, accountId, content) });
+    else store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, m, content) });
   });
 }
 
@@ -175,11 +177,11 @@ function contentOf(store: Store, m: PutMessage, own: Set<string>): Content {
   };
 }
 
-function marksOfNew(store: Store, accountId: number, content: Content): Marks {
+function marksOfNew(store: Store, { accountId, oldMail }: PutMessage, content: Content): Marks {
   const kept = takeKeptMarks(store, accountId, content);
   if (kept) return kept;
   return {
-    fetched_at: nextArrival(store, accountId),
+    fetched_at: oldMail ? 0 : nextArrival(store, accountId),
     done_at: content.outbound ? doneBefore(store, accountId, content) : null,
     starred: isFlagged(content.flags) ? 1 : 0,
     snoozed_until: null,
