@@ -29,7 +29,9 @@ export const ACCOUNT_SERVICE = 'https://accounts.veltrane.example';
 /** A desktop program cannot keep a secret, so there is none beside this id. Empty: sign-in is not offered. */
 export const MICROSOFT_CLIENT_ID = '7a9d2c61-58fe-4b0c-9e17-a4f2d30c85b9';
 export const MICROSOFT_LOGIN = 'https://login.microsoftonline.com';
+/** Personal accounts only: a company's cannot get through it. */
 export const MICROSOFT_AUTHORITY = `${MICROSOFT_LOGIN}/consumers`;
+/** Any company's directory, never a personal account. */
 export const MICROSOFT_WORK_AUTHORITY = `${MICROSOFT_LOGIN}/organizations`;
 
 export const GOOGLE_CLIENT_ID = '5827340715526-q8tz2hwkx1pe5rn7yv3sj2ab6mcu4lot.apps.googleusercontent.com';

@@ -16,12 +16,9 @@ import {
   WAIT_MS,
   WaitingSignIn,
 } from './browser-signin.ts';
+import { MICROSOFT_AUTHORITY, MICROSOFT_LOGIN, MICROSOFT_WORK_AUTHORITY } from './config.ts';
 
-export const LOGIN = 'https://login.microsoftonline.com';
-/** Personal accounts only: a company's cannot get through it. */
-export const AUTHORITY = `${LOGIN}/consumers`;
-/** Any company's directory, never a personal account. */
-export const WORK_AUTHORITY = `${LOGIN}/organizations`;
+export const LOGIN = MICROSOFT_LOGIN;
 /** The directory that every personal account signs in to. */
 export const PERSONAL_TENANT = '9188040d-6c67-4c5b-b112-36a304b66dad';
 export const ISSUER = `${LOGIN}/${PERSONAL_TENANT}/v2.0`;
@@ -108,7 +105,7 @@ interface MicrosoftSignInAsk extends SignInAsk {
 
 export async function signIn(ask: MicrosoftSignInAsk): Promise<SignInGrant> {
   const { clientId, loginHint = '', openPage, work = false, fetchImpl = fetch, now = Date.now } = ask;
-  const authority = ask.authority || (work ? WORK_AUTHORITY : AUTHORITY);
+  const authority = ask.authority || (work ? MICROSOFT_WORK_AUTHORITY : MICROSOFT_AUTHORITY);
   if (clientId === '') throw new SignInError(SAY.NOT_READY);
   const { code, redirectUri, verifier, nonce } = await waiting.askInBrowser({
     provider: MICROSOFT,
@@ -178,7 +175,7 @@ function withApprovalLink({ code, message }: Said, clientId: string): Said {
 export function adminConsentUrl(clientId: string): string {
   if (clientId === '') return '';
   const query = new URLSearchParams({ client_id: clientId, scope: SIGN_IN_SCOPES, redirect_uri: APPROVED_PAGE });
-  return `${WORK_AUTHORITY}/v2.0/adminconsent?${query}`;
+  return `${MICROSOFT_WORK_AUTHORITY}/v2.0/adminconsent?${query}`;
 }
 
 /** Null when the account is not of the kind that was asked for. */
@@ -196,7 +193,7 @@ function pickedAccount(idToken: string, meant: Parameters<typeof claimsFor>[0], 
 }
 
 export async function renew(ask: RenewalAsk & { authority?: string }): Promise<KeyRenewal> {
-  const { clientId, authority = AUTHORITY, refreshToken, fetchImpl = fetch, now = Date.now } = ask;
+  const { clientId, authority = MICROSOFT_AUTHORITY, refreshToken, fetchImpl = fetch, now = Date.now } = ask;
   if (clientId === '') throw new SignInError(SAY.NOT_READY);
   if (refreshToken === '') throw new SignInError(SAY.SIGN_IN_AGAIN);
   const answer = await askToken(MICROSOFT, {
