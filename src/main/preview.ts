@@ -10,7 +10,7 @@ import { messageOf, tagged } from './log.ts';
 import type { AttachmentItem } from './mailbox/pictures.ts';
 import { dataFolder } from './places.ts';
 import { BEHIND } from './switches.ts';
-import { SHUT_IN } from './window.ts';
+import { refusePermissions, SHUT_IN } from './window.ts';
 
 /** A larger file is never shown, whatever its kind. */
 export const MAX_INLINE_BYTES = 25 * 1024 * 1024;
@@ -102,9 +102,7 @@ export function openPdf(
   window.webContents.on('before-input-event', (_event, { type, key, control }) => {
     if (type === 'keyDown' && (key === 'Escape' || (control && key.toLowerCase() === 'w'))) window.close();
   });
-  const { session: pages } = window.webContents;
-  pages.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
-  pages.setPermissionCheckHandler(() => false);
+  refusePermissions(window.webContents.session);
   if (BEHIND) behindTheScreen(window);
   window.loadURL(`${pathToFileURL(file).href}#navpanes=0`).catch((failure) => tagged('preview')(messageOf(failure)));
   return window;

@@ -65,6 +65,11 @@ export function hardenApp(): void {
     const others = Object.entries(responseHeaders).filter(([name]) => name.toLowerCase() !== 'content-security-policy');
     answer({ responseHeaders: { ...Object.fromEntries(others), 'Content-Security-Policy': [CSP] } });
   });
+  refusePermissions(pages);
+}
+
+/** No page may use the camera, the microphone, the person's place or anything else that is asked for. */
+export function refusePermissions(pages: WebContents['session']): void {
   pages.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   pages.setPermissionCheckHandler(() => false);
 }

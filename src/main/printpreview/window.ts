@@ -5,7 +5,7 @@ import { behindTheScreen } from '../behind-the-screen.ts';
 import { PRESS } from '../ipc/operations/print-window.ts';
 import { PRINT_BRIDGE } from '../places.ts';
 import { BEHIND } from '../switches.ts';
-import { GROUND, SHUT_IN } from '../window.ts';
+import { GROUND, refusePermissions, SHUT_IN } from '../window.ts';
 import { titleFor } from './words.ts';
 
 /** How tall the bar's page makes the bar. The pages begin where it ends. */
@@ -68,8 +68,7 @@ function lockPagesSession(): void {
   if (locked) return;
   locked = true;
   const pages = session.fromPartition(PARTITION);
-  pages.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
-  pages.setPermissionCheckHandler(() => false);
+  refusePermissions(pages);
   // The viewer's own Save would write a copy of the mail.
   pages.on('will-download', (event) => event.preventDefault());
 }
