@@ -83,7 +83,7 @@ export async function siteShots(): Promise<number> {
   page.reload();
   await once(page, 'did-finish-load');
   // The window gets its first size when it is shown, and would undo one that was set before.
-  for (let waited = 0; !t.window.isVisible() && waited < 5000; waited += 100) await pause(100);
+  await t.soon(() => t.window.isVisible());
   t.window.setSize(...SIZE);
 
   const story = 'Leeds proposal';

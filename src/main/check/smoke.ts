@@ -6,9 +6,9 @@ import { app } from '../../shell/index.ts';
 import { ACCOUNT_SERVICE } from '../config.ts';
 import { Hello } from '../hello.ts';
 import { Report } from './report.ts';
+import { INBOX } from './seed-messages.ts';
 
 const BODY = 'smoke test body';
-const INBOX = { folder: 'INBOX', uidvalidity: 1 };
 
 /** Proves without a window that a release can start: the store works and nothing counts this run as an install. */
 export async function smokeTest(): Promise<number> {
