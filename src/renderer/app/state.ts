@@ -5,7 +5,8 @@ import type { MessageRef } from '../../main/ipc/operations/shapes.ts';
 // What the page knows, under the names by which scripts and checks outside this module read and set it. A function that
 // waits for the main process reads these again afterwards: anything can have changed meanwhile.
 
-export type Court = 'yours' | 'theirs' | 'none' | 'later' | 'starred';
+export const COURTS = ['yours', 'theirs', 'none', 'later', 'starred'] as const;
+export type Court = (typeof COURTS)[number];
 
 /** A conversation of the list, or a message that a search found. */
 export interface Row extends MessageRef {
@@ -118,6 +119,10 @@ export function setDraggingMail(keys: string[] | null): void {
 
 /** All mailboxes is on screen: rows then name their own mailbox, and folders are hidden. */
 export const unified = (): boolean => allMail && accounts.length >= 2;
+
+/** Empty when there is no such mailbox. */
+export const addressOfMailbox = (id: number | null): string =>
+  accounts.find((mailbox) => mailbox.id === id)?.email ?? '';
 
 /** Google allows no AI on its mail, so no AI button is offered there. */
 export const googleKeepsMail = (id: number | null): boolean =>

@@ -1,7 +1,7 @@
 import type { Identity } from '../../../main/ipc/operations/identities.ts';
 import { VTR_ADDRESSES } from '../../addresses.ts';
 import { $, make } from '../elements.ts';
-import { accounts } from '../state.ts';
+import { accounts, addressOfMailbox } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { afterDraftChange } from './drafts.ts';
 import { noteComposer } from './notes.ts';
@@ -95,7 +95,7 @@ async function moveTo(of: Writing, { accountId: account, aliasId, address }: Sen
   of.autosave = new Autosave(before.account, of, row);
   if (isWritten) of.autosave.touch();
   else of.autosave.begin().catch(() => {});
-  const old = accounts.find(({ id }) => id === before.account)?.email ?? 'the first one';
+  const old = addressOfMailbox(before.account) || 'the first one';
   noteComposer(`That message could not be moved to the other mailbox, so it is still from ${old}.`);
 }
 

@@ -3,7 +3,7 @@ import type { SendQueued } from '../../../main/ipc/operations/identities.ts';
 import { call, messageOf, Refusal } from '../call.ts';
 import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
-import { accountId, accounts } from '../state.ts';
+import { accountId, addressOfMailbox } from '../state.ts';
 import { tomorrowMorning } from '../triage/times.ts';
 import { offerUndo } from '../undo.ts';
 import { COPY_BOXES, hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
@@ -127,7 +127,7 @@ function draftIn(failure: unknown): number | null {
 }
 
 function offerTakingBack(account: number, { id, subject, scheduled }: SendQueued): void {
-  const address = accounts.find((mailbox) => mailbox.id === account)?.email ?? 'another mailbox';
+  const address = addressOfMailbox(account) || 'another mailbox';
   // The line above the list shows only what waits in the mailbox in hand.
   const from = account === accountId ? '' : ` · from ${address}`;
   const saying = `${scheduled ? 'Scheduled' : 'Sending'}: ${subject || '(no subject)'}${from}`;

@@ -1,6 +1,6 @@
 import { VTR_ADDRESSES } from '../../addresses.ts';
 import { make } from '../elements.ts';
-import { accounts, type Row } from '../state.ts';
+import { accounts, addressOfMailbox, type Row } from '../state.ts';
 import { displayName, hueFor } from '../words.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -38,7 +38,7 @@ export function mailboxTag(id: number): string {
 }
 
 export function mailboxChip(id: number): HTMLElement {
-  const email = accounts.find((each) => each.id === id)?.email ?? '';
+  const email = addressOfMailbox(id);
   const chip = make('span', 'msg-box', mailboxTag(id));
   chip.title = email;
   chip.style.setProperty('--box-hue', String(hueFor(email.toLowerCase() || String(id))));

@@ -14,6 +14,7 @@ import { clearReader } from '../reader/reader.ts';
 import {
   accountId,
   accounts,
+  addressOfMailbox,
   setAccountId,
   setAllMail,
   setFromName,
@@ -29,8 +30,6 @@ import { freeGetMail } from './get-mail.ts';
 import { paintMailboxAlert } from './mailbox-alert.ts';
 import { paintRail } from './rail.ts';
 import { paintSessionNote } from './session-note.ts';
-
-const addressOfMailbox = (id: number | null): string => accounts.find((mailbox) => mailbox.id === id)?.email ?? '';
 
 /** Redraws the rail's mailboxes, the mailbox alert and the session note from `accounts`. */
 export function paintAccounts(): void {

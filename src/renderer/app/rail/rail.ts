@@ -1,13 +1,12 @@
 import { $ } from '../elements.ts';
-import { type Court, folder, localView, state } from '../state.ts';
+import { COURTS, type Court, folder, localView, state } from '../state.ts';
 import { paintBinLine } from '../triage/bin.ts';
 import { showList } from '../views.ts';
 
 export { folderLabel } from './folder-names.ts';
 export { refreshFolders } from './folders.ts';
 
-const COURT_ENTRIES: readonly string[] = ['yours', 'theirs', 'none', 'later', 'starred'] satisfies Court[];
-const isCourt = (name: string | undefined): name is Court => name !== undefined && COURT_ENTRIES.includes(name);
+const isCourt = (name: string | undefined): name is Court => COURTS.some((court) => court === name);
 
 const railEntries = (selector: string): HTMLElement[] => [
   ...$('folder-list').querySelectorAll<HTMLElement>(`.rail-item${selector}`),

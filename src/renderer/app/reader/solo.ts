@@ -1,11 +1,9 @@
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { renderRows } from '../list/rows.ts';
-import { accountId, type Court, type Row, setItems } from '../state.ts';
+import { accountId, COURTS, type Row, setItems } from '../state.ts';
 import { everythingArrived } from './arrivals.ts';
 import { openThread, showNothing } from './reader.ts';
-
-const LISTS: readonly Court[] = ['yours', 'theirs', 'none', 'later', 'starred'];
 
 /** Fills a one-message window. False when the conversation is not there. */
 export async function showOneThread(threadId: string): Promise<boolean> {
@@ -32,7 +30,7 @@ export async function showOneThread(threadId: string): Promise<boolean> {
 /** The first list that shows it knows most about it: a star, or that it was put away. */
 async function rowOf(threadId: string): Promise<Row | undefined> {
   const mailbox = accountId ?? 0;
-  for (const list of LISTS) {
+  for (const list of COURTS) {
     const page = await call(vtr.inbox(mailbox, list)).catch(() => null);
     const row = page?.threads.find((each) => each.threadId === threadId);
     if (row) return row;

@@ -5,7 +5,7 @@ import { refreshList } from '../list/refresh.ts';
 import { said, sayShort } from '../notices.ts';
 import { syncNow } from '../rail/get-mail.ts';
 import { paintAccounts, switchAccount } from '../rail/mailboxes.ts';
-import { setAccounts } from '../state.ts';
+import { addressOfMailbox, setAccounts } from '../state.ts';
 import { blockedProvider, fitToAddress, forgetGuess, googleProvider, microsoftProvider, setAdding } from './guess.ts';
 import { passShape, passwordShape } from './password-shape.ts';
 import {
@@ -67,12 +67,11 @@ function addBySigningIn(provider: SignInProvider) {
 }
 
 async function showNewMailbox(id: number): Promise<void> {
-  const mailboxes = await call(vtr.mailboxes());
-  setAccounts(mailboxes);
+  setAccounts(await call(vtr.mailboxes()));
   if ($('setup').hidden) {
     // The person went back to their mail meanwhile, and stays there.
     paintAccounts();
-    said(`${mailboxes.find((mailbox) => mailbox.id === id)?.email} was added.`);
+    said(`${addressOfMailbox(id)} was added.`);
     return;
   }
   $('setup').hidden = true;
