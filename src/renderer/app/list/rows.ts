@@ -155,8 +155,9 @@ function dressRow(element: HTMLElement, row: Row, index: number, { who, subject,
   markStar(element, row.starred === true);
 }
 
-function markOpen(element: HTMLElement, open: boolean): void {
+export function markOpen(element: HTMLElement, open: boolean): void {
   element.classList.toggle('open', open);
+  element.classList.toggle('sel', open);
   element.ariaCurrent = open ? 'true' : null;
 }
 

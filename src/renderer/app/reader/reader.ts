@@ -2,7 +2,7 @@ import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { $, icon, make, textButton } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
-import { mailRows } from '../list/rows.ts';
+import { mailRows, markOpen } from '../list/rows.ts';
 import { neighbours } from '../neighbours.ts';
 import { adoptMailbox } from '../rail/mailboxes.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
@@ -175,11 +175,7 @@ async function markRead(row: Row, messages: Listed[]): Promise<void> {
 }
 
 function markRow(index: number): void {
-  for (const [place, element] of mailRows().entries()) {
-    element.classList.toggle('open', place === index);
-    element.classList.toggle('sel', place === index);
-    element.ariaCurrent = place === index ? 'true' : null;
-  }
+  for (const [place, element] of mailRows().entries()) markOpen(element, place === index);
 }
 
 /** Nothing is open any more. A window of its own keeps its conversation: it has no list to go back to. */
