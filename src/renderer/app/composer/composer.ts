@@ -1,3 +1,4 @@
+import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
 import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
@@ -149,29 +150,26 @@ export function paintCopyRows(): void {
   }
 }
 
-export async function replyTo(ref: Answerable, threadId: string | null = null, all = false): Promise<void> {
+/** Opens what the main process writes about a message, in the mailbox that holds the message. */
+async function openAbout(
+  ref: Answerable,
+  write: (account: number) => Promise<ReplyEnvelope<ComposerPrefill | null>>,
+  more: ComposerPrefill = {},
+): Promise<void> {
   const isLatest = beginOpening();
   if (ref.accountId !== undefined) await adoptMailbox(ref.accountId);
   const account = ref.accountId ?? accountId;
   if (account === null) return;
-  const [answer, signOff] = await Promise.all([
-    call(vtr.replyDraft(account, ref, all === true)),
-    signOffFor(account, null),
-  ]);
-  if (!answer || !isLatest()) return;
-  openComposer({ ...answer, threadId: threadId ?? ref.threadId, fromAccount: account }, signOff);
+  const [written, signOff] = await Promise.all([call(write(account)), signOffFor(account, null)]);
+  if (written && isLatest()) openComposer({ ...written, ...more, fromAccount: account }, signOff);
 }
 
+export const replyTo = (ref: Answerable, threadId: string | null = null, all = false): Promise<void> =>
+  openAbout(ref, (account) => vtr.replyDraft(account, ref, all === true), { threadId: threadId ?? ref.threadId });
+
 /** It never guesses where the message goes. */
-export async function forwardFrom(ref: Answerable): Promise<void> {
-  const isLatest = beginOpening();
-  if (ref.accountId !== undefined) await adoptMailbox(ref.accountId);
-  const account = ref.accountId ?? accountId;
-  if (account === null) return;
-  const [message, signOff] = await Promise.all([call(vtr.forwardDraft(account, ref)), signOffFor(account, null)]);
-  if (!message || !isLatest()) return;
-  openComposer({ ...message, fromAccount: account }, signOff);
-}
+export const forwardFrom = (ref: Answerable): Promise<void> =>
+  openAbout(ref, (account) => vtr.forwardDraft(account, ref));
 
 for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) {
   const box = addressBox(name);

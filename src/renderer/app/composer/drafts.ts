@@ -1,7 +1,8 @@
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
+import { askMailboxes } from '../list/every-mailbox.ts';
 import { refreshList } from '../list/refresh.ts';
-import { accountId, accounts, localView, unified } from '../state.ts';
+import { accountId, localView } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { closeComposer, composerKind, showComposer } from './composer.ts';
 import { noteComposer } from './notes.ts';
@@ -54,10 +55,9 @@ export async function openDraft(id: number, account: number): Promise<void> {
 export async function refreshDraftCount(): Promise<void> {
   const mailbox = accountId;
   if (mailbox === null) return;
-  const mailboxes = unified() ? accounts.map(({ id }) => id) : [mailbox];
   try {
-    const counts = await Promise.all(mailboxes.map((id) => call(vtr.draftCounts(id))));
-    const open = counts.reduce((sum, count) => sum + (count.open || 0), 0);
+    const counts = await askMailboxes(vtr.draftCounts);
+    const open = counts.reduce((sum, { got }) => sum + got.open, 0);
     if (accountId === mailbox) $('n-drafts').textContent = open ? String(open) : '';
   } catch {}
 }

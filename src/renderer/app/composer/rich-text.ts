@@ -40,13 +40,13 @@ const isOn = (command: string): boolean => {
   }
 };
 
-const selectionIn = (body: HTMLElement): Range | null => {
+export const selectionIn = (body: HTMLElement): Range | null => {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
   return range && body.contains(range.commonAncestorContainer) ? range : null;
 };
 
-function select(range: Range): void {
+export function select(range: Range): void {
   getSelection()?.removeAllRanges();
   getSelection()?.addRange(range);
 }

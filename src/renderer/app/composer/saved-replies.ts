@@ -2,6 +2,7 @@ import { call, messageOf } from '../call.ts';
 import { $, iconButton } from '../elements.ts';
 import { moreMenu } from '../reader/menu.ts';
 import { sayInComposer } from './notes.ts';
+import { select, selectionIn } from './rich-text.ts';
 import { withSpacesKept, writtenText } from './written-text.ts';
 
 export interface SavedReply {
@@ -67,10 +68,8 @@ let savedCaret: Range | null = null;
 let savedPick = '';
 
 function noteCaret(): void {
-  const selection = getSelection();
-  const isInBody = Boolean(selection?.rangeCount) && $('c-body').contains(selection?.anchorNode ?? null);
-  savedCaret = isInBody ? (selection?.getRangeAt(0).cloneRange() ?? null) : null;
-  savedPick = isInBody ? String(selection) : '';
+  savedCaret = selectionIn($('c-body'))?.cloneRange() ?? null;
+  savedPick = savedCaret ? String(getSelection()) : '';
 }
 
 /** Ends the words of one's own: the sign-off, or who wrote what is quoted below. */
@@ -91,10 +90,8 @@ export function composerOwnWords(): string {
 function insertSavedReply(text: string): void {
   const body = $('c-body');
   body.focus();
-  if (savedCaret && body.contains(savedCaret.startContainer)) {
-    getSelection()?.removeAllRanges();
-    getSelection()?.addRange(savedCaret);
-  } else getSelection()?.collapse(body, 0);
+  if (savedCaret && body.contains(savedCaret.startContainer)) select(savedCaret);
+  else getSelection()?.collapse(body, 0);
   savedCaret = null;
   savedPick = '';
   // As typing: it is saved, and Undo takes it back.
