@@ -174,7 +174,10 @@ test('the menu is worked by keys alone, and closes before anything behind it', a
     await live.press(key);
     return live.run(() => document.activeElement?.textContent);
   };
-  assert.deepEqual([await pressed('Down'), await pressed('Up'), await pressed('Down')], ['Star', 'Mute', 'Star']);
+  await live.press('Down');
+  // The menu first asks whether the conversation is muted.
+  await live.until(() => document.activeElement?.textContent === 'Star');
+  assert.deepEqual([await pressed('Up'), await pressed('Down')], ['Mute', 'Star']);
   await live.run(({ $ }) => {
     $('settings').hidden = false;
   });

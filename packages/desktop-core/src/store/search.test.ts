@@ -74,7 +74,8 @@ const CASES: [query: string, ...found: string[]][] = [
 ];
 
 for (const [query, ...found] of CASES) {
-  test(`a search for ${query || 'nothing'} finds ${found.join(', ') || 'nothing'}`, () => {
+  // The runner loses what follows a report cut by the end of a pipe chunk: a name of 60,000 letters fills several.
+  test(`a search for ${query.slice(0, 60) || 'nothing'} finds ${found.join(', ') || 'nothing'}`, () => {
     const rows = store.search({ accountId, query, limit: 10 });
     assert.deepEqual(
       rows.map((row) => row.subject?.split(' ').at(-1)),
