@@ -170,18 +170,18 @@ test('the menu is worked by keys alone, and closes before anything behind it', a
   await using live = await LivePage.withMail();
   await open(live, 'Harbour site visit on Thursday');
   await live.run(() => document.querySelector<HTMLElement>('#reader [data-action="more"]')?.focus());
-  const pressed = async (key: string) => {
+  // A key is handed over, not waited for, and the menu first asks whether the conversation is muted.
+  const leadsTo = async (key: string, word: string) => {
     await live.press(key);
-    return live.run(() => document.activeElement?.textContent);
+    await live.until((_, wanted) => document.activeElement?.textContent === wanted, word);
   };
-  await live.press('Down');
-  // The menu first asks whether the conversation is muted.
-  await live.until(() => document.activeElement?.textContent === 'Star');
-  assert.deepEqual([await pressed('Up'), await pressed('Down')], ['Mute', 'Star']);
+  await leadsTo('Down', 'Star');
+  await leadsTo('Up', 'Mute');
+  await leadsTo('Down', 'Star');
   await live.run(({ $ }) => {
     $('settings').hidden = false;
   });
-  assert.equal(await pressed('Escape'), 'More');
+  await leadsTo('Escape', 'More');
   assert.deepEqual(
     await live.run(({ $ }) => [$('settings').hidden, document.querySelector('#reader .more-menu:not([hidden])')]),
     [false, null],
