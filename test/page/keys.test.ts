@@ -4,8 +4,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
 import { fill, type, write } from '../support/writing.ts';
 
-const pushed = (live: LivePage, channel: string, payload: unknown): Promise<void> =>
-  live.program.run(({ frame }, name, given) => frame.mainWindow?.webContents.send(name, given), channel, payload);
+const pushed = async (live: LivePage, channel: string, payload: unknown): Promise<void> => {
+  await live.program.run(({ frame }, ...message) => frame.mainWindow?.webContents.send(...message), channel, payload);
+  // A key travels by another road and could be there first; this comes after the push.
+  await live.run(() => true);
+};
 
 const subjects = (live: LivePage): Promise<string[]> => live.run(({ items }) => items.map(({ subject }) => subject));
 

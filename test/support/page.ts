@@ -90,17 +90,18 @@ export class LivePage implements AsyncDisposable {
     await until(async () => Boolean(await this.run(holds, ...given)), `the page: ${holds}`);
   }
 
-  /** Presses a key as a person does: "Enter", or "Control+Enter". */
+  /** Presses a key as a person does: "Enter", or "Control+Enter". Answers once the page has dealt with it. */
   async press(keys: string): Promise<void> {
     const modifiers = keys.split('+');
     const keyCode = modifiers.pop() ?? '';
     await this.program.run(
-      ({ frame }, code, held) => {
+      async ({ frame }, code, held) => {
         const contents = frame.mainWindow?.webContents;
         const modifiers = held.map((name) => name.toLowerCase() as 'control' | 'shift' | 'alt');
         contents?.sendInputEvent({ type: 'keyDown', keyCode: code, modifiers });
         if (code.length === 1 && held.length === 0) contents?.sendInputEvent({ type: 'char', keyCode: code });
-        contents?.sendInputEvent({ type: 'keyUp', keyCode: code, modifiers });
+        // Keys are dealt with in their order, and the engine confirms this one.
+        await contents?.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', key: code });
       },
       keyCode,
       modifiers,
