@@ -73,17 +73,18 @@ const CASES: [query: string, ...found: string[]][] = [
   ['???'],
 ];
 
-for (const [query, ...found] of CASES) {
-  // The runner loses what follows a report cut by the end of a pipe chunk: a name of 60,000 letters fills several.
-  test(`a search for ${query.slice(0, 60) || 'nothing'} finds ${found.join(', ') || 'nothing'}`, () => {
+// One test for the whole table: the runner loses reports that come faster than it reads them.
+test('a search finds exactly what its words and operators ask for', () => {
+  for (const [query, ...found] of CASES) {
     const rows = store.search({ accountId, query, limit: 10 });
-    assert.deepEqual(
-      rows.map((row) => row.subject?.split(' ').at(-1)),
-      found,
+    const asked = `searched for ${query.slice(0, 60) || 'nothing'}`;
+    assert.deepEqual([asked, ...rows.map((row) => row.subject?.split(' ').at(-1))], [asked, ...found]);
+    assert.ok(
+      rows.every((row) => row.account_id === accountId),
+      asked,
     );
-    assert.ok(rows.every((row) => row.account_id === accountId));
-  });
-}
+  }
+});
 
 test('words go with a message into a renamed folder, and a new text replaces the old one', () => {
   const key = { accountId, folder: 'A', uidvalidity: 1, uid: 1 };
