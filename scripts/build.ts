@@ -2,7 +2,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } 
 import { basename, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { build } from 'esbuild';
-import { joinPage } from './page.ts';
+import { joinPage, refuseForgotten } from './page.ts';
 
 // Builds what cannot run as it stands: the pages and the bridge. With --electron also the main process, since Electron
 // reads no TypeScript. With --check and an address also the main process, which then takes that for the maker's website.
@@ -27,8 +27,10 @@ const PROMISED = `
   .split(/\s+/);
 
 async function buildPages(folder: string): Promise<void> {
-  await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED });
-  await joinPage({ folder: PAGES, entry: 'printbar.ts', outfile: join(folder, 'printbar.js'), promised: [] });
+  refuseForgotten(PAGES, [
+    ...(await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED })),
+    ...(await joinPage({ folder: PAGES, entry: 'printbar.ts', outfile: join(folder, 'printbar.js'), promised: [] })),
+  ]);
   await build({
     entryPoints: ['app.css', 'printbar.css'].map((name) => join(PAGES, 'styles', name)),
     outdir: folder,

@@ -1,7 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { SourceMap } from 'node:module';
 import { dirname, join, resolve, sep } from 'node:path';
-import { build } from 'esbuild';
+import { build, transformSync } from 'esbuild';
 
 /**
  * The sources of a page are modules, and the page loads them as one classic script: its top-level functions and
@@ -28,7 +28,8 @@ const TAKEN = new Set(['closed', 'document', 'history', 'location', 'name', 'nav
 /** esbuild writes every declaration of the top level at the beginning of a line, and each in a statement of its own. */
 const TOP_LEVEL = /^(?:async )?(?:function\*? |var |let |const |class )([\w$]+)/;
 
-export async function joinPage({ folder, entry, outfile, promised }: Page): Promise<void> {
+/** Answers the sources that went in. */
+export async function joinPage({ folder, entry, outfile, promised }: Page): Promise<string[]> {
   const { outputFiles, metafile } = await build({
     absWorkingDir: ROOT,
     entryPoints: [join(folder, entry)],
@@ -54,7 +55,20 @@ export async function joinPage({ folder, entry, outfile, promised }: Page): Prom
   if (faults.length > 0) throw new Error(`The page ${outfile} cannot be joined:\n- ${faults.join('\n- ')}`);
   mkdirSync(dirname(outfile), { recursive: true });
   writeFileSync(outfile, script);
+  return Object.keys(metafile.inputs).map((input) => resolve(ROOT, input));
 }
+
+/** A module that only listens is asked for by no other, and a page would do without it in silence. */
+export function refuseForgotten(folder: string, joined: readonly string[]): void {
+  const forgotten = globSync('**/*.ts', { cwd: folder, exclude: ['**/*.test.ts', '**/*.d.ts'] })
+    .map((file) => resolve(folder, file))
+    .filter((file) => !joined.includes(file) && holdsCode(file));
+  if (forgotten.length > 0) throw new Error(`No page has these sources; import them:\n- ${forgotten.join('\n- ')}`);
+}
+
+/** Of types alone nothing is left. */
+const holdsCode = (file: string): boolean =>
+  transformSync(readFileSync(file, 'utf8'), { loader: 'ts', minify: true }).code.trim() !== '';
 
 const strangers = (inputs: string[], folder: string): string[] =>
   inputs

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createContext, runInContext } from 'node:vm';
-import { joinPage } from '../scripts/page.ts';
+import { joinPage, refuseForgotten } from '../scripts/page.ts';
 
 const scratch = mkdtempSync(join(tmpdir(), 'joined-page-'));
 after(() => rmSync(scratch, { recursive: true }));
@@ -49,4 +49,17 @@ test('a page whose names or sources are not its own is not built', async () => {
   ];
   for (const [sources, refusal] of cases) await assert.rejects(joined(sources), refusal);
   await assert.rejects(joined({ 'main.ts': 'let row = 1;' }, ['openThread']), /"openThread" is called from outside/);
+});
+
+test('a source that no page asks for is missed, unless it holds types alone', () => {
+  const folder = mkdtempSync(join(scratch, 'page-'));
+  const main = join(folder, 'main.ts');
+  const listens = join(folder, 'listens.ts');
+  writeFileSync(
+    join(folder, 'types.ts'),
+    "import type { Answer } from '../main-process.ts'; export type Row = Answer;",
+  );
+  for (const file of [main, listens]) writeFileSync(file, 'addEventListener("keydown", () => {});');
+  assert.throws(() => refuseForgotten(folder, [main]), /import them:\n- \S+listens\.ts$/);
+  refuseForgotten(folder, [main, listens]);
 });

@@ -16,10 +16,10 @@ import type { MessageRef } from '../ipc/operations/shapes.ts';
 import { messageOf } from '../log.ts';
 import { parseMailto } from '../mailto.ts';
 import { tellServer } from './connect.ts';
+import { imageKind, safeFilename } from './file-kinds.ts';
 import { isSeen, parseFlags, SEEN } from './flags.ts';
 import type { Mailbox } from './index.ts';
 import { inspectAllLinks, withoutAnchored } from './links.ts';
-import { imageKind, safeFilename } from './pictures.ts';
 import { integrityOf } from './stored-body.ts';
 
 export type { MarkedRead, MessageRef, MessageSummary, OpenedMessage };

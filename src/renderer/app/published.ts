@@ -1,6 +1,6 @@
 import { replyTo } from './composer/composer.ts';
-import { refreshOutbox } from './composer/outbox.ts';
 import { writing } from './composer/state.ts';
+import { refreshOutbox } from './list/outbox-line.ts';
 import { accountId } from './state.ts';
 import { offerUndo, undoable } from './undo.ts';
 import { openRef } from './views.ts';

@@ -7,10 +7,10 @@ import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
 import { neighbours } from './neighbours.ts';
 import { said } from './notices.ts';
-import { switchAccount } from './rail/mailboxes.ts';
 import { paintRail } from './rail/rail.ts';
 import { openSettings } from './settings.ts';
 import { accountId, setView, unified } from './state.ts';
+import { switchAccount } from './switch-mailbox.ts';
 import { counted } from './words.ts';
 
 /** What the main process tells without being asked. Menu commands and right-click actions have files of their own. */

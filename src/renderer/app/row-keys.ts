@@ -24,3 +24,7 @@ export function unpickKey(key: string): { account: number; threadId: string } {
   if (!unified() || mailbox === undefined || threadId === undefined) return { account: accountId ?? 0, threadId: key };
   return { account: Number(mailbox), threadId };
 }
+
+/** The key of a conversation, which needs no more than its id. */
+export const conversationKey = (row: Conversation): string | null =>
+  rowKeyOf({ folder: '', uidvalidity: 0, uid: 0, ...row });

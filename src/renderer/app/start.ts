@@ -1,19 +1,20 @@
 import { call, messageOf } from './call.ts';
-import { refreshDraftCount } from './composer/drafts.ts';
-import { refreshOutbox } from './composer/outbox.ts';
+import { refreshDraftCount } from './composer/draft-count.ts';
+import { readSignOff } from './composer/mailbox-in-hand.ts';
+import { refreshRecovery } from './composer/recovery.ts';
 import { $ } from './elements.ts';
 import { wentWrong } from './failure.ts';
 import { listenForMenuCommands } from './keys/commands.ts';
-import { restoreArrangement } from './layout/arrangement-controls.ts';
 import { clampListWidth, vtrSayGrips } from './layout/grips.ts';
 import { restoreLayout } from './layout/restore.ts';
-import { refreshRecovery } from './list/recovery.ts';
+import { restoreArrangement } from './list/arrangement-controls.ts';
+import { refreshOutbox } from './list/outbox-line.ts';
 import { refreshList } from './list/refresh.ts';
 import { sayShort } from './notices.ts';
 import { readPref, savePref } from './preferences.ts';
 import { listenForPushes } from './pushes.ts';
-import { paintAccounts, readSignOff } from './rail/mailboxes.ts';
-import { refreshFolders } from './rail/rail.ts';
+import { refreshFolders } from './rail/folders.ts';
+import { paintAccounts } from './rail/mailboxes.ts';
 import { showOneThread } from './reader/solo.ts';
 import { listenForContextActions } from './right-click/actions.ts';
 import {

@@ -1,8 +1,6 @@
-import { refreshOutbox } from './composer/outbox.ts';
-import { undoSend } from './composer/take-back.ts';
 import { $ } from './elements.ts';
 import { nothingWrong } from './failure.ts';
-import { undoDone, undoSnooze } from './triage/triage.ts';
+import { refreshOutbox } from './list/outbox-line.ts';
 
 /** What the undo bar would take back. */
 export type Undoable =
@@ -47,14 +45,3 @@ export function forgetWhereYouWere(): void {
   closeUndo();
   nothingWrong();
 }
-
-$('undo-btn').addEventListener('click', () => {
-  switch (undoable?.kind) {
-    case 'send':
-      return void undoSend(undoable);
-    case 'later':
-      return void undoSnooze(undoable);
-    case 'done':
-      return void undoDone(undoable);
-  }
-});

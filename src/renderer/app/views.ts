@@ -1,8 +1,8 @@
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
+import { clearReader, rowRead } from './open-conversation.ts';
 import { paintRail } from './rail/rail.ts';
-import { clearReader, rowRead } from './reader/reader.ts';
 import { rowKeyOf } from './row-keys.ts';
 import { type Court, items, openIndex, type Row, setView } from './state.ts';
 

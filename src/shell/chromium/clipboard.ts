@@ -1,7 +1,7 @@
 import type * as Electron from 'electron';
 import { findBrowser } from './engine.ts';
+import { focusedWindow, openWindows } from './open-windows.ts';
 import { isHeadless } from './testing.ts';
-import { BrowserWindow } from './window.ts';
 
 type Item = Pick<Electron.ClipboardItem, 'types'> & { getType(type: string): Promise<Blob> };
 
@@ -46,7 +46,7 @@ async function read(code: string): Promise<unknown> {
 }
 
 async function inPage(code: string): Promise<unknown> {
-  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+  const window = focusedWindow() ?? openWindows()[0];
   if (!window) throw new Error('The clipboard needs an open window.');
   const { page } = window.webContents;
   // Pages that nobody sees are told that they have the focus anyway.

@@ -1,9 +1,9 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { Dialog, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { focusedWindow, openWindows } from './open-windows.ts';
 import { getPath } from './paths.ts';
 import { isHeadless, record, takeDialogAnswer } from './testing.ts';
-import { BrowserWindow } from './window.ts';
 
 export interface FileQuestion {
   save: boolean;
@@ -74,7 +74,7 @@ async function ask(
 
 /** The engine's own dialog opens files only, and never tells where one is to be saved. */
 async function chooseInPage({ several, filters }: FileQuestion): Promise<string[]> {
-  const page = (BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0])?.webContents.page;
+  const page = (focusedWindow() ?? openWindows()[0])?.webContents.page;
   if (!page) return [];
   const endings = filters.flatMap(({ extensions }) => extensions);
   const accept = endings.includes('*') ? '' : endings.map((ending) => `.${ending}`).join();

@@ -3,7 +3,8 @@ import type * as Electron from 'electron';
 import { chordsOf, shownKeys } from './accelerator.ts';
 import type { DrawnItem, DrawnLabel, DrawnList } from './drawn-menu.ts';
 import { ROLES, type Role, type RoleName } from './menu-roles.ts';
-import { BrowserWindow } from './window.ts';
+import { focusedWindow } from './open-windows.ts';
+import type { BrowserWindow } from './window.ts';
 
 type Press = Pick<Electron.KeyboardEvent, 'triggeredByAccelerator'>;
 type Template = Omit<Electron.MenuItemConstructorOptions, 'click' | 'submenu' | 'role'> & {
@@ -94,8 +95,6 @@ async function choose(window: BrowserWindow, items: MenuItem[], call: string, ..
   const chosen = await window.webContents.page.call(call, ...drawn).catch(() => null);
   items.find((item) => item.commandId === chosen)?.click({ triggeredByAccelerator: false }, window);
 }
-
-const focusedWindow = (): BrowserWindow | undefined => BrowserWindow.getFocusedWindow() ?? undefined;
 
 const allItems = (items: MenuItem[]): MenuItem[] =>
   items.flatMap((item) => [item, ...allItems(item.submenu?.items ?? [])]);

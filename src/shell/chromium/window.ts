@@ -9,6 +9,7 @@ import { happened } from './hooks.ts';
 import type { KeyPress } from './key-press.ts';
 import { pressChord } from './menu.ts';
 import { Mirror, type OnScreen } from './mirror.ts';
+import { focusedWindow, openWindows, windows } from './open-windows.ts';
 import { isHeadless, record as recordForChecks } from './testing.ts';
 import type { WebContentsView } from './view.ts';
 import { watchViewerKeys } from './viewer-keys.ts';
@@ -61,7 +62,6 @@ export interface WindowRecord {
   hasMenu: boolean;
 }
 
-const windows = new Set<BrowserWindow>();
 let lastId = 0;
 
 /**
@@ -81,11 +81,11 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   #looking: NodeJS.Timeout | undefined;
 
   static getAllWindows(): BrowserWindow[] {
-    return [...windows].filter((window) => !window.record.destroyed);
+    return openWindows();
   }
 
   static getFocusedWindow(): BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.record.focused) ?? null;
+    return focusedWindow() ?? null;
   }
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {

@@ -2,22 +2,16 @@ import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
 import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
-import { typingEnds } from '../keys/typing-on.ts';
-import { adoptMailbox } from '../rail/mailboxes.ts';
 import { accountId, signature } from '../state.ts';
-import { paintAttachments, showAttachmentRoom } from './attachments.ts';
 import { Autosave } from './autosave.ts';
-import { disarmDiscard } from './discard.ts';
-import { afterDraftChange } from './drafts.ts';
+import { COPY_BOXES, closeComposer, showComposer } from './card.ts';
 import { bodyEdited } from './editor.ts';
-import { paintFromPicker } from './from.ts';
-import { noteComposer, noteTrouble, sayInComposer } from './notes.ts';
+import { adoptMailbox } from './mailbox-in-hand.ts';
+import { noteTrouble } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
-import { disarmSend, lockFields } from './sending.ts';
 import { signOffFor, withSignOff } from './sign-off.ts';
 import { addressBox, touchDraft } from './snapshot.ts';
-import { beginOpening, setWriting, type Writing, writing } from './state.ts';
+import { beginOpening, type Writing, writing } from './state.ts';
 
 /** What a composer opens with. A list of addresses may be a text. */
 export interface ComposerPrefill {
@@ -79,75 +73,6 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
   showComposer(opened, { to, cc, bcc, subject }, VtrEditor.fromPrefill(opened.text));
   if (inReplyTo) $('c-body').focus();
   else $('c-to').focus();
-}
-
-/** Fills the card. The fields are the message from now on. */
-export function showComposer(
-  opened: Writing,
-  fields: { to?: string; cc?: string; bcc?: string; subject: string },
-  body: Node,
-): void {
-  setWriting(opened);
-  $('composer-title').textContent = opened.inReplyTo ? 'Reply' : 'New message';
-  addressBox('c-to').value = fields.to ?? '';
-  addressBox('c-cc').value = fields.cc ?? '';
-  addressBox('c-bcc').value = fields.bcc ?? '';
-  $('c-subject', HTMLInputElement).value = fields.subject;
-  $('c-when', HTMLSelectElement).value = '';
-  const editor = $('c-body');
-  // Put in anew, it forgets its history: Undo would bring back words of the message before.
-  $('fmt-bar').before(editor);
-  editor.replaceChildren(body);
-  paintFromPicker();
-  paintCopyRows();
-  paintAttachments();
-  void showAttachmentRoom();
-  lockFields(false);
-  noteComposer(null);
-  sayInComposer(null);
-  $('composer').hidden = false;
-  editor.scrollTop = 0;
-}
-
-/** Takes the card away. The message is the caller's to keep. */
-export function hideComposer(): void {
-  setWriting(null);
-  disarmDiscard();
-  disarmSend();
-  noteComposer(null);
-  sayInComposer(null);
-  $('composer').hidden = true;
-}
-
-/** Keeps the message in Drafts. */
-export function closeComposer(): void {
-  const closed = writing;
-  if (!closed) return;
-  if (closed.sending) closed.autosave.freeze();
-  else keepInDrafts(closed.autosave);
-  hideComposer();
-  typingEnds();
-}
-
-export function keepInDrafts(autosave: Autosave): void {
-  autosave.close().then(
-    () => {
-      autosave.letGoOfFiles();
-      return afterDraftChange();
-    },
-    (failure) => wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave)),
-  );
-}
-
-export const COPY_BOXES = ['c-cc', 'c-bcc'] as const;
-
-/** A copy row is hidden exactly while its box is empty: nobody gets a message without standing on the screen. */
-export function paintCopyRows(): void {
-  for (const copy of COPY_BOXES) {
-    const isEmpty = addressBox(copy).value.trim() === '';
-    $(`${copy}-row`).hidden = isEmpty;
-    $(`${copy}-ask`).hidden = !isEmpty;
-  }
 }
 
 /** Opens what the main process writes about a message, in the mailbox that holds the message. */

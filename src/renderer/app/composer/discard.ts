@@ -3,28 +3,17 @@ import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
-import { SecondPress } from '../triage/second-press.ts';
-import { hideComposer } from './composer.ts';
-import { afterDraftChange } from './drafts.ts';
-import { dropNote, noteComposer } from './notes.ts';
+import { discardArmed } from './asked.ts';
+import { hideComposer } from './card.ts';
+import { afterDraftChange } from './draft-count.ts';
 import { writing } from './state.ts';
 
-const ASKS_AGAIN = 'Press again to throw this message away. It will not be kept in Drafts.';
 /** Shorter than the main process holds the draft, so that the button never outlives it. */
 const OFFERED_FOR_MS = 20_000;
 
 /** The mailbox of what was thrown away last. */
 let discardedFrom: number | null = null;
 let offerEnds: ReturnType<typeof setTimeout> | undefined;
-
-const discardArmed = new SecondPress(() => {
-  const isArmed = discardArmed.armedFor !== null;
-  $('composer-discard').textContent = isArmed ? 'Throw it away' : 'Discard';
-  if (isArmed) noteComposer(ASKS_AGAIN);
-  else dropNote(ASKS_AGAIN);
-});
-
-export const disarmDiscard = (): void => discardArmed.disarm();
 
 /** One press of Discard: the second throws the message away. Nothing else ever deletes a draft. */
 async function discardDraft(): Promise<void> {

@@ -1,10 +1,8 @@
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
-import { askMailboxes } from '../list/every-mailbox.ts';
-import { refreshList } from '../list/refresh.ts';
-import { accountId, localView } from '../state.ts';
 import { Autosave } from './autosave.ts';
-import { closeComposer, composerKind, showComposer } from './composer.ts';
+import { closeComposer, showComposer } from './card.ts';
+import { composerKind } from './composer.ts';
 import { noteComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
 import { signOffFor } from './sign-off.ts';
@@ -49,21 +47,4 @@ export async function openDraft(id: number, account: number): Promise<void> {
   );
   if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
   $('c-body').focus();
-}
-
-/** The number beside Drafts. When it cannot be read the old one stays: better than a false none. */
-export async function refreshDraftCount(): Promise<void> {
-  const mailbox = accountId;
-  if (mailbox === null) return;
-  try {
-    const counts = await askMailboxes(vtr.draftCounts);
-    const open = counts.reduce((sum, { got }) => sum + got.open, 0);
-    if (accountId === mailbox) $('n-drafts').textContent = open ? String(open) : '';
-  } catch {}
-}
-
-/** So that the number and the list never disagree. */
-export async function afterDraftChange(): Promise<void> {
-  await refreshDraftCount();
-  if (localView === 'drafts') await refreshList().catch(() => {});
 }

@@ -3,7 +3,7 @@ import { VTR_ADDRESSES } from '../../addresses.ts';
 import { $, make } from '../elements.ts';
 import { accounts, addressOfMailbox } from '../state.ts';
 import { Autosave } from './autosave.ts';
-import { afterDraftChange } from './drafts.ts';
+import { afterDraftChange } from './draft-count.ts';
 import { noteComposer } from './notes.ts';
 import { signOffFor, swapSignOff } from './sign-off.ts';
 import { isUnderway, setSender, type Writing, writing } from './state.ts';

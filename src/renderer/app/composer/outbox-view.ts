@@ -1,11 +1,14 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../call.ts';
 import { $, make, textButton } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { refreshOutbox } from '../list/outbox-line.ts';
 import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
-import { undoable } from '../undo.ts';
+import { closeUndo, type Undoable, undoable } from '../undo.ts';
 import { fmtDate, shortTime } from '../words.ts';
-import { takeBack } from './take-back.ts';
+import { refreshDraftCount } from './draft-count.ts';
+import { openDraft } from './drafts.ts';
 
 /** When a message goes, or what became of it. */
 export function outboxWhen({ state, last_error, send_after }: OutboxRow): string {
@@ -62,3 +65,44 @@ export function closeOutbox(): void {
 }
 
 $('outbox-close').addEventListener('click', closeOutbox);
+
+$('outbox-line').addEventListener('click', (event) => {
+  if (event.target instanceof Element && event.target.closest('button, summary')) return;
+  openOutbox().catch(() => {});
+});
+
+type Sent = Extract<Undoable, { kind: 'send' }>;
+
+/**
+ * Cancels a message that has not left yet and opens its draft again. Answers the reason when it is too late, and null
+ * when it was taken back.
+ */
+export async function takeBack({ accountId, entryId, onTakenBack }: Sent): Promise<string | null> {
+  const { cancelled, reason, draftId } = await call(vtr.cancelSend(accountId, entryId));
+  if (!cancelled) return reason ?? 'It has already gone.';
+  closeOutbox();
+  if (undoable?.kind === 'send' && undoable.entryId === entryId) closeUndo();
+  try {
+    await onTakenBack?.();
+  } catch {
+    // The message is cancelled either way.
+  }
+  await refreshOutbox().catch(() => {});
+  if (draftId !== null) {
+    await openDraft(draftId, accountId).catch((failure) =>
+      wentWrong('The message was taken back. It is in Drafts.', failure),
+    );
+  }
+  await refreshDraftCount();
+  return null;
+}
+
+/** The undo bar's press. */
+export async function undoSend(what: Sent): Promise<void> {
+  try {
+    const tooLate = await takeBack(what);
+    if (tooLate && undoable === what) $('undo-text').textContent = tooLate;
+  } catch (failure) {
+    wentWrong('Could not take that message back.', failure);
+  }
+}

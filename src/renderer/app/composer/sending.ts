@@ -3,30 +3,20 @@ import type { SendQueued } from '../../../main/ipc/operations/identities.ts';
 import { call, messageOf, Refusal } from '../call.ts';
 import { $, onPress } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, addressOfMailbox } from '../state.ts';
-import { tomorrowMorning } from '../triage/times.ts';
+import { tomorrowMorning } from '../times.ts';
 import { offerUndo } from '../undo.ts';
-import { COPY_BOXES, hideComposer, keepInDrafts, paintCopyRows } from './composer.ts';
-import { afterDraftChange } from './drafts.ts';
-import { dropNote, noteComposer, sayInComposer } from './notes.ts';
-import { refreshOutbox } from './outbox.ts';
+import { askBeforeSending, disarmSend, sendAsked } from './asked.ts';
+import { COPY_BOXES, hideComposer, keepInDrafts, lockFields, paintCopyRows } from './card.ts';
+import { afterDraftChange } from './draft-count.ts';
+import { noteComposer, sayInComposer } from './notes.ts';
 import { addressBox, composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
 import { writtenText } from './written-text.ts';
 
-const SEND_ARMED_MS = 8000;
 /** Whole words that mean a file was meant to go with the message. */
 const MEANT_TO_ATTACH = /\b(?:attached|attaching|attachments?|enclosed)\b/i;
-
-/** What Send has asked: the next press sends. */
-let sendAsked: string | null = null;
-let sendDisarming: ReturnType<typeof setTimeout> | undefined;
-
-export function disarmSend(): void {
-  clearTimeout(sendDisarming);
-  if (sendAsked !== null) dropNote(sendAsked);
-  sendAsked = null;
-}
 
 /** What is worth asking once before the message goes. Nothing here refuses. */
 function whatToSayBeforeSending({ attached }: Writing): string | null {
@@ -50,12 +40,6 @@ export function scheduledFor(choice: string): number | null {
   return evening.setHours(18, 0, 0, 0);
 }
 
-/** What is being sent stays as it was when Send was pressed. */
-export function lockFields(isLocked: boolean): void {
-  for (const part of document.querySelectorAll<HTMLElement>('.composer-card > :not(header)')) part.inert = isLocked;
-  $('c-send', HTMLButtonElement).disabled = isLocked;
-}
-
 /** One press of Send. It queues the message and never sends it. */
 export async function sendDraft(): Promise<void> {
   const sent = writing;
@@ -68,9 +52,7 @@ export async function sendDraft(): Promise<void> {
   }
   const question = sendAsked === null ? whatToSayBeforeSending(sent) : null;
   if (question) {
-    sendAsked = question;
-    noteComposer(question);
-    sendDisarming = setTimeout(disarmSend, SEND_ARMED_MS);
+    askBeforeSending(question);
     return;
   }
   disarmSend();

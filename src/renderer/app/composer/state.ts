@@ -1,5 +1,5 @@
 import type { AttachmentChip, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
-import { typingBegins } from '../keys/typing-on.ts';
+import { typingBegins } from '../typing-on.ts';
 import type { Autosave } from './autosave.ts';
 
 /**

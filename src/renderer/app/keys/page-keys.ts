@@ -1,19 +1,20 @@
-import { closeComposer } from '../composer/composer.ts';
+import { closeComposer } from '../composer/card.ts';
 import { closeOutbox } from '../composer/outbox-view.ts';
 import { sendDraft } from '../composer/sending.ts';
 import { $ } from '../elements.ts';
+import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
-import { currentSubject } from '../reader/reader.ts';
 import { closeSettings } from '../settings.ts';
 import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
+import { laterToday } from '../times.ts';
+import { armDelete } from '../triage/deleting.ts';
 import { closeMove, openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';
-import { laterToday } from '../triage/times.ts';
-import { armDelete, markDone, snoozeThread, targetThread } from '../triage/triage.ts';
+import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
+import { isTypingOn, typingBegins } from '../typing-on.ts';
 import { closeTopCard, coveringCard } from './cards.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
-import { isTypingOn, typingBegins } from './typing-on.ts';
 
 const writesHere = (element: Element | null): boolean =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea, select'));

@@ -1,6 +1,6 @@
 import { VTR_ADDRESSES } from '../../addresses.ts';
 import { $ } from '../elements.ts';
-import { folder, folderKinds, localView, type Row, unified } from '../state.ts';
+import type { Row } from '../state.ts';
 
 type RowOrder = (one: Row, other: Row) => number;
 
@@ -53,10 +53,3 @@ export function paintTools(): void {
     chip.ariaPressed = String(on);
   }
 }
-
-/** What is typed into the search box. */
-export const searchedFor = (): string => $('q', HTMLInputElement).value.trim();
-
-/** The list on screen is the mailbox's Trash or Junk, where Delete is final. A search looks everywhere. */
-export const inBin = (): boolean =>
-  !unified() && localView === null && searchedFor() === '' && folder !== null && folderKinds.has(folder);

@@ -1,7 +1,7 @@
 import { $ } from '../elements.ts';
-import { mailboxOnScreen } from '../rail/on-screen.ts';
+import { mailboxOnScreen, searchedFor } from '../on-screen.ts';
 import { folder, localView, state } from '../state.ts';
-import { arrangement, searchedFor } from './arrangement.ts';
+import { arrangement } from './arrangement.ts';
 
 /** A row as it is to be drawn. */
 interface DrawnRow {

@@ -1,15 +1,12 @@
 import type { DoneRow, DraftListRow } from '@veltrane/desktop-core/records';
 import { VTR_ADDRESSES } from '../../addresses.ts';
-import { call } from '../call.ts';
 import { icon, make, textButton } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
 import { noteAboveList } from '../notices.ts';
 import { acctOf } from '../row-keys.ts';
 import { unified } from '../state.ts';
 import { displayName, shortTime } from '../words.ts';
 import { drawRows } from './draw.ts';
 import { paintEmpty } from './empty.ts';
-import { refreshList } from './refresh.ts';
 import { mailboxChip } from './row-words.ts';
 
 // Lists kept on this computer. Their rows look like mail and are none: nothing can be picked or dragged.
@@ -64,22 +61,12 @@ export function renderDraftRows(drafts: Placed<DraftListRow>[]): void {
   paintEmpty(drafts.length > 0 ? null : nothing, 'draft');
 }
 
-async function putBack(done: Placed<DoneRow>, button: HTMLButtonElement): Promise<void> {
-  button.disabled = true;
-  try {
-    await call(vtr.setDone(acctOf(done), done.threadId, false));
-    await refreshList();
-  } catch (failure) {
-    button.disabled = false;
-    wentWrong('Could not put that back in the inbox.', failure);
-  }
-}
-
 function putBackButton(done: Placed<DoneRow>): HTMLButtonElement {
   const button = textButton('Put back');
   button.ariaLabel = `Put back: ${done.subject}`;
   button.dataset.action = 'undo-done';
-  button.addEventListener('click', () => void putBack(done, button));
+  button.dataset.account = String(acctOf(done));
+  button.dataset.thread = done.threadId;
   return button;
 }
 

@@ -1,8 +1,8 @@
 import { pickKeyOf } from '../row-keys.ts';
 import { items, pickAnchor, picked, setPickAnchor } from '../state.ts';
-import { paintBulk } from '../triage/bulk.ts';
-import { disarmDelete } from '../triage/deleting.ts';
-import { mailRows, markPicked } from './rows.ts';
+import { paintBulk } from './bulk-bar.ts';
+import { disarmDelete } from './delete-arm.ts';
+import { mailRows, markPicked } from './row-marks.ts';
 
 /** Makes the rows and the bulk bar agree with `picked`. */
 export function repaintPicked(): void {

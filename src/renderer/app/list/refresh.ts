@@ -1,18 +1,19 @@
 import { $, make } from '../elements.ts';
 import { noteAboveList } from '../notices.ts';
+import { searchedFor } from '../on-screen.ts';
+import { paintBinLine } from '../rail/bin-line.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { folder, isSoloWindow, localView, type Row, setItems, state, unified } from '../state.ts';
-import { paintBinLine } from '../triage/bin.ts';
 import { counted } from '../words.ts';
-import { arrange, arrangement, filteredAwayText, searchedFor } from './arrangement.ts';
+import { arrange, arrangement, filteredAwayText } from './arrangement.ts';
 import { COURT_WORDS } from './courts.ts';
 import { drawRows } from './draw.ts';
 import { paintEmpty } from './empty.ts';
 import { askMailboxes, joinPages, joinRows } from './every-mailbox.ts';
 import { renderDoneRows, renderDraftRows } from './local-rows.ts';
 import { renderRows } from './rows.ts';
-import { offerServerSearch } from './server-search.ts';
+import { offerServerSearch } from './server-search-line.ts';
 
 let newestRefresh: Promise<void> = Promise.resolve();
 let refreshes = 0;

@@ -1,15 +1,13 @@
-import { $, avatar, icon, make } from '../elements.ts';
+import { avatar, icon, make } from '../elements.ts';
 import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
-import { items, localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
-import { paintDeleteArm } from '../triage/deleting.ts';
+import { localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
 import { counted, shortTime } from '../words.ts';
 import { COURT_WORDS } from './courts.ts';
+import { paintDeleteArm } from './delete-arm.ts';
 import { drawRows } from './draw.ts';
 import { paintEmpty } from './empty.ts';
+import { markOpen, markPicked, markStar, paintBeingMoved } from './row-marks.ts';
 import { isOverdue, mailboxChip, mailboxTag, waitingLabel, whoWith } from './row-words.ts';
-
-/** Rows of the list, not the lines between them. */
-export const mailRows = (): HTMLElement[] => [...$('list').querySelectorAll<HTMLElement>('.msg[data-index]')];
 
 /** Draws `items` into the list. */
 export function renderRows(rows: Row[], emptyText: string, searching = false): void {
@@ -30,16 +28,6 @@ export function renderRows(rows: Row[], emptyText: string, searching = false): v
   paintDeleteArm();
   paintBeingMoved();
   paintEmpty(rows.length > 0 ? null : emptyText, searching ? 'search' : COURT_WORDS[state].iconName);
-}
-
-/** Conversations that the server is moving, by `rowKeyOf`. */
-export const beingMoved = new Set<string>();
-
-export function paintBeingMoved(): void {
-  for (const element of mailRows()) {
-    const key = rowKeyOf(items[Number(element.dataset.index)]);
-    element.classList.toggle('leaving', key !== null && beingMoved.has(key));
-  }
 }
 
 const messageKey = (row: Row | undefined): string =>
@@ -153,25 +141,4 @@ function dressRow(element: HTMLElement, row: Row, index: number, { who, subject,
   markOpen(element, index === openIndex);
   markPicked(element, picked.has(pickKeyOf(row)));
   markStar(element, row.starred === true);
-}
-
-export function markOpen(element: HTMLElement, open: boolean): void {
-  element.classList.toggle('open', open);
-  element.classList.toggle('sel', open);
-  element.ariaCurrent = open ? 'true' : null;
-}
-
-export function markPicked(element: HTMLElement, isPicked: boolean): void {
-  element.classList.toggle('picked', isPicked);
-  const tick = element.querySelector('.msg-pick');
-  if (tick) tick.ariaPressed = String(isPicked);
-}
-
-export function markStar(element: HTMLElement, starred: boolean): void {
-  const star = element.querySelector<HTMLElement>('.msg-star');
-  if (!star) return;
-  star.classList.toggle('on', starred);
-  star.ariaPressed = String(starred);
-  star.title = starred ? 'Remove star' : 'Star this';
-  star.ariaLabel = star.title;
 }

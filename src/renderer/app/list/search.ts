@@ -1,8 +1,8 @@
 import { call } from '../call.ts';
 import { $, iconButton, make, textButton } from '../elements.ts';
+import { moreMenu } from '../more-menu.ts';
 import { folderPath } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
-import { moreMenu } from '../reader/menu.ts';
 import { localView, setView } from '../state.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
 import { refreshList } from './refresh.ts';

@@ -1,46 +1,22 @@
 import { call, messageOf } from '../call.ts';
-import { $, make, textButton } from '../elements.ts';
-import { mailboxOnScreen } from '../rail/on-screen.ts';
+import { searchedFor } from '../on-screen.ts';
 import { counted } from '../words.ts';
-import { searchedFor } from './arrangement.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
 import { refreshList } from './refresh.ts';
+import {
+  noteServerSearch,
+  offerServerSearch,
+  type ServerSearch,
+  serverSearch,
+  serverSearchKey,
+} from './server-search-line.ts';
 
-/** The last search of the server. It belongs to one query in one view. */
-interface ServerSearch {
-  key: string;
-  state: 'running' | 'refused' | 'finished' | 'has more';
-  said: string;
-}
-
-let serverSearch: ServerSearch | null = null;
-
-const serverSearchKey = (query: string): string => `${mailboxOnScreen()}|${query}`;
-
-/** The line above a search's results. Drawing the rows takes it away, so it comes after them. */
-export function offerServerSearch(query: string): void {
-  const list = $('list');
-  const ran = serverSearch?.key === serverSearchKey(query) ? serverSearch : null;
-  const again = ran?.state === 'finished' || ran?.state === 'has more';
-  const button = textButton(again ? 'Search your server again' : 'Search your server too');
-  button.hidden = ran?.state === 'finished';
-  button.disabled = ran?.state === 'running';
-  button.addEventListener('click', () => void searchServerFor(query));
-  const words = make('span', 'fine', ran?.said ?? 'Older mail stays on your server.');
-  const line = make('div', 'server-search', words, button);
-  line.role = 'status';
-  list.querySelector(':scope > .server-search')?.remove();
-  const note = list.querySelector(':scope > .list-note');
-  if (note) note.after(line);
-  else list.prepend(line);
-}
-
-async function searchServerFor(query: string): Promise<void> {
+export async function searchServerFor(query: string): Promise<void> {
   const key = serverSearchKey(query);
   const say = (state: ServerSearch['state'], said: string): void => {
     // Another one was begun since.
     if (state !== 'running' && serverSearch?.key !== key) return;
-    serverSearch = { key, state, said };
+    noteServerSearch({ key, state, said });
     if (serverSearchKey(searchedFor()) === key) offerServerSearch(query);
   };
   say('running', 'Searching your server…');

@@ -1,10 +1,8 @@
 import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { $, icon, make } from '../elements.ts';
-import { accountId, draggingMail, folder, folderKinds, localView, setDraggingMail } from '../state.ts';
-import { paintBinLine } from '../triage/bin.ts';
-import { dropOnFolder } from '../triage/moving.ts';
-import { showList } from '../views.ts';
+import { accountId, folder, folderKinds, localView } from '../state.ts';
+import { paintBinLine } from './bin-line.ts';
 import { folderLabel } from './folder-names.ts';
 
 /** The folders on screen, to leave them alone when nothing changed: the pointer or a drag may be over one. */
@@ -59,27 +57,5 @@ function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {
   entry.dataset.folder = name;
   if (kind) entry.dataset.kind = kind;
   entry.classList.toggle('on', localView === null && name === folder);
-  // A second press shows the whole court again.
-  entry.addEventListener('click', () => void showList({ folder: name === folder ? null : name }).catch(() => {}));
-  takeDrops(entry, name);
   return entry;
-}
-
-/** Takes rows of the list, and nothing else that is dragged over it. */
-function takeDrops(entry: HTMLElement, name: string): void {
-  entry.addEventListener('dragover', (event) => {
-    if (!draggingMail) return;
-    event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
-    entry.classList.add('drop-on');
-  });
-  entry.addEventListener('dragleave', () => entry.classList.remove('drop-on'));
-  entry.addEventListener('drop', (event) => {
-    entry.classList.remove('drop-on');
-    const keys = draggingMail;
-    if (!keys) return;
-    event.preventDefault();
-    setDraggingMail(null);
-    void dropOnFolder(keys, name);
-  });
 }

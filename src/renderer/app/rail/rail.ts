@@ -1,12 +1,6 @@
 import { $ } from '../elements.ts';
-import { COURTS, type Court, folder, localView, state } from '../state.ts';
-import { paintBinLine } from '../triage/bin.ts';
-import { showList } from '../views.ts';
-
-export { folderLabel } from './folder-names.ts';
-export { refreshFolders } from './folders.ts';
-
-const isCourt = (name: string | undefined): name is Court => COURTS.some((court) => court === name);
+import { folder, localView, state } from '../state.ts';
+import { paintBinLine } from './bin-line.ts';
 
 const railEntries = (selector: string): HTMLElement[] => [
   ...$('folder-list').querySelectorAll<HTMLElement>(`.rail-item${selector}`),
@@ -28,14 +22,4 @@ export function paintRail(): void {
     entry.title = entry.querySelector('.rail-label')?.textContent?.trim() ?? '';
   }
   paintBinLine();
-}
-
-for (const entry of railEntries('[data-state], .rail-item[data-local]')) {
-  entry.addEventListener('click', () => {
-    const { state: court, local } = entry.dataset;
-    const view = isCourt(court)
-      ? { state: court }
-      : ({ folder: null, localView: local === 'drafts' ? local : 'done' } as const);
-    void showList(view).catch(() => {});
-  });
 }

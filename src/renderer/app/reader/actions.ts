@@ -2,19 +2,20 @@ import { call } from '../call.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { icon, iconButton, make, onPress } from '../elements.ts';
 import { attempt, wentWrong } from '../failure.ts';
-import { inBin } from '../list/arrangement.ts';
+import { moreMenu } from '../more-menu.ts';
 import { neighbours } from '../neighbours.ts';
 import { said } from '../notices.ts';
+import { inBin } from '../on-screen.ts';
 import { printConversation } from '../printing.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
+import { SecondPress } from '../second-press.ts';
 import { items, type Row } from '../state.ts';
+import { deleteConversation } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
-import { SecondPress } from '../triage/second-press.ts';
 import { paintStarButton, toggleStar } from '../triage/stars.ts';
-import { deleteConversation, isJunkFolder, junkIt, markDone, muteConversation, notJunk } from '../triage/triage.ts';
+import { isJunkFolder, junkIt, markDone, muteConversation, notJunk } from '../triage/triage.ts';
 import { meetingFrom } from './meeting.ts';
-import { moreMenu } from './menu.ts';
 import type { ReadMessage } from './read-message.ts';
 
 function action(

@@ -1,8 +1,8 @@
 import type { MessageInvitation } from '../../../main/ipc/operations/identities.ts';
 import { call } from '../call.ts';
-import { refreshOutbox } from '../composer/outbox.ts';
 import { icon, make, textButton } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { refreshOutbox } from '../list/outbox-line.ts';
 import { neighbours } from '../neighbours.ts';
 import { sayShort } from '../notices.ts';
 import type { ReadMessage } from './read-message.ts';

@@ -1,21 +1,12 @@
 import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
-import { $, icon, make, textButton } from '../elements.ts';
+import { adoptMailbox } from '../composer/mailbox-in-hand.ts';
+import { $, make, textButton } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
-import { mailRows, markOpen } from '../list/rows.ts';
 import { neighbours } from '../neighbours.ts';
-import { adoptMailbox } from '../rail/mailboxes.ts';
-import { acctOf, rowKeyOf } from '../row-keys.ts';
-import {
-  accountId,
-  drawnForPaper,
-  googleKeepsMail,
-  isSoloWindow,
-  items,
-  printOnlyLatest,
-  type Row,
-  setOpen,
-} from '../state.ts';
+import { nowOpen, reading, showNothing } from '../open-conversation.ts';
+import { acctOf } from '../row-keys.ts';
+import { accountId, drawnForPaper, googleKeepsMail, items, printOnlyLatest, type Row } from '../state.ts';
 import { counted, displayName } from '../words.ts';
 import { actionBar } from './actions.ts';
 import { messageBlock } from './message.ts';
@@ -29,20 +20,10 @@ const ABOVE_BEGINNING = 16;
 /** A shorter conversation is read faster than its summary. */
 const SUMMARISE_FROM = 3;
 
-/** Counts the openings: one that is no longer the latest draws nothing more. */
-let openings = 0;
-
-/** The row as it was when it was opened: newer mail may stand in its place in the list since. */
-export let rowRead: Row | null = null;
-
 /** Opens `items[index]` in the reader. */
 export async function openThread(index: number): Promise<void> {
-  const opening = ++openings;
-  const isOver = (): boolean => opening !== openings;
   const row = items[index];
-  setOpen(index, rowKeyOf(row));
-  rowRead = row ?? null;
-  markRow(index);
+  const isOver = nowOpen(index);
   if (!row) return;
   const pane = $('reader');
   pane.replaceChildren();
@@ -174,22 +155,4 @@ async function markRead(row: Row, messages: Listed[]): Promise<void> {
   await refreshList().catch(() => {});
 }
 
-function markRow(index: number): void {
-  for (const [place, element] of mailRows().entries()) markOpen(element, place === index);
-}
-
-/** Nothing is open any more. A window of its own keeps its conversation: it has no list to go back to. */
-export function clearReader(): void {
-  if (isSoloWindow()) return;
-  openings += 1;
-  setOpen(-1, null);
-  markRow(-1);
-  showNothing('Pick a conversation.');
-}
-
-export function showNothing(why: string): void {
-  $('reader').replaceChildren(make('div', 'empty', icon('mail', 'ico ico-empty'), make('p', '', why)));
-}
-
-/** The subject of the open conversation, or "Message". */
-export const currentSubject = (): string => $('reader').querySelector('.read-subj')?.textContent || 'Message';
+reading.open = openThread;

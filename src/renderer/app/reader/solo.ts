@@ -1,9 +1,10 @@
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { renderRows } from '../list/rows.ts';
+import { showNothing } from '../open-conversation.ts';
 import { accountId, COURTS, type Row, setItems } from '../state.ts';
 import { everythingArrived } from './arrivals.ts';
-import { openThread, showNothing } from './reader.ts';
+import { openThread } from './reader.ts';
 
 /** Fills a one-message window. False when the conversation is not there. */
 export async function showOneThread(threadId: string): Promise<boolean> {

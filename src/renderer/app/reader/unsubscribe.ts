@@ -5,7 +5,7 @@ import { $ } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
 import { items, openIndex } from '../state.ts';
-import { afterLeaving, leavingPlan } from '../triage/triage.ts';
+import { afterLeaving, leavingPlan } from '../triage/leaving.ts';
 import { offerUndo } from '../undo.ts';
 import { displayName, justTheAddress } from '../words.ts';
 import { openOutside } from './mail-link.ts';

@@ -1,5 +1,5 @@
 import type { ContextHint } from '../../../main/ipc/operations/index.ts';
-import { inBin } from '../list/arrangement.ts';
+import { inBin } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 

@@ -5,13 +5,14 @@ import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
 import { printConversation } from '../printing.ts';
-import { refreshFolders } from '../rail/rail.ts';
+import { refreshFolders } from '../rail/folders.ts';
 import { acctOf } from '../row-keys.ts';
 import type { Row } from '../state.ts';
+import { tomorrowMorning } from '../times.ts';
+import { deleteForGood } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
-import { tomorrowMorning } from '../triage/times.ts';
-import { deleteForGood, markDone, muteConversation } from '../triage/triage.ts';
+import { markDone, muteConversation } from '../triage/triage.ts';
 import { justTheAddress } from '../words.ts';
 
 const redrawList = (): Promise<void> => refreshList().catch(() => {});

@@ -2,8 +2,8 @@ import type { ProviderGuess } from '../../../main/ipc/operations/mailboxes.ts';
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { sayShort } from '../notices.ts';
+import { signingInWith } from '../signing-in.ts';
 import { setPassShape } from './password-shape.ts';
-import { signingInWith } from './provider-sign-in.ts';
 import { paintSteps } from './steps.ts';
 
 /** No password can work for the typed address, and nothing else can be done now. */

@@ -1,17 +1,8 @@
 import type { MailboxAdded } from '../../../main/ipc/operations/mailboxes.ts';
 import { call } from '../call.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
+import { type SignInProvider, setSigningInWith, signingInWith } from '../signing-in.ts';
 import { paintConnect } from './guess.ts';
-
-export type SignInProvider = 'google' | 'microsoft';
-
-/** The provider whose own page the person is signing in on, in their browser. One at a time, whichever button began it. */
-export let signingInWith: SignInProvider | null = null;
-
-export const providerName = (provider: SignInProvider): string => (provider === 'google' ? 'Google' : 'Microsoft');
-
-export const finishSigningIn = (provider: SignInProvider): string =>
-  `Finish signing in on ${providerName(provider)}'s page, in your browser.`;
 
 export const addOnProvidersPage = (provider: SignInProvider, email: string): Promise<MailboxAdded> =>
   waitForSignIn(provider, () =>
@@ -24,12 +15,12 @@ export const signInAgain = (provider: SignInProvider, id: number): Promise<unkno
   );
 
 async function waitForSignIn<Answer>(provider: SignInProvider, ask: () => Promise<Answer>): Promise<Answer> {
-  signingInWith = provider;
+  setSigningInWith(provider);
   paintWaiting();
   try {
     return await ask();
   } finally {
-    signingInWith = null;
+    setSigningInWith(null);
     paintWaiting();
   }
 }

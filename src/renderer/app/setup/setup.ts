@@ -1,20 +1,16 @@
 import { call, codeOf, messageOf } from '../call.ts';
 import { $ } from '../elements.ts';
+import { syncNow } from '../fetching/get-mail.ts';
 import { paintEmpty } from '../list/empty.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said, sayShort } from '../notices.ts';
-import { syncNow } from '../rail/get-mail.ts';
-import { paintAccounts, switchAccount } from '../rail/mailboxes.ts';
+import { paintAccounts } from '../rail/mailboxes.ts';
+import { finishSigningIn, type SignInProvider, signingInWith } from '../signing-in.ts';
 import { addressOfMailbox, setAccounts } from '../state.ts';
+import { switchAccount } from '../switch-mailbox.ts';
 import { blockedProvider, fitToAddress, forgetGuess, googleProvider, microsoftProvider, setAdding } from './guess.ts';
 import { passShape, passwordShape } from './password-shape.ts';
-import {
-  addOnProvidersPage,
-  finishSigningIn,
-  type SignInProvider,
-  signingInWith,
-  stopSigningIn,
-} from './provider-sign-in.ts';
+import { addOnProvidersPage, stopSigningIn } from './provider-sign-in.ts';
 
 /** A wrong or missing server is mended in its own boxes. */
 const SERVER_NOT_REACHED = ['HOST_NOT_FOUND', 'CONNECTION_REFUSED', 'NO_HOST'];

@@ -1,29 +1,9 @@
-import { inBin } from '../list/arrangement.ts';
-import { mailRows } from '../list/rows.ts';
+import { armFor, deleteArmed } from '../list/delete-arm.ts';
 import { said } from '../notices.ts';
-import { type Conversation, rowKeyOf } from '../row-keys.ts';
-import { items, type Row } from '../state.ts';
-import { conversationKey } from './leaving.ts';
-import { SecondPress } from './second-press.ts';
+import { inBin } from '../on-screen.ts';
+import { type Conversation, conversationKey } from '../row-keys.ts';
+import type { Row } from '../state.ts';
 import { fileAway, sayMoved } from './triage.ts';
-
-/** One arm for the whole page, whichever button or key set it. */
-const deleteArmed = new SecondPress(() => paintDeleteArm());
-
-/** Armed for one conversation, and for where it would go: that changes with the folder and the search. */
-const armFor = (key: string | null): string => `${inBin()} ${key}`;
-
-export const disarmDelete = (): void => deleteArmed.disarm();
-
-/** Marks the row whose Delete waits for its second press. */
-export function paintDeleteArm(): void {
-  for (const element of mailRows()) {
-    const button = element.querySelector<HTMLElement>('[data-act="delete"]');
-    const armed = deleteArmed.armedFor === armFor(rowKeyOf(items[Number(element.dataset.index)]));
-    button?.classList.toggle('armed', armed);
-    if (button) button.title = armed ? `Press again to ${inBin() ? 'delete for good' : 'move to Trash'}` : 'Delete';
-  }
-}
 
 /** The first press arms, the second deletes. */
 export function armDelete(row: Row, button?: HTMLElement): void {

@@ -1,10 +1,10 @@
 import { confirmFor, promptFor } from '../ask.ts';
 import { call } from '../call.ts';
 import { wentWrong } from '../failure.ts';
+import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
 import { folderLabel } from '../rail/folder-names.ts';
-import { fetchTheRest } from '../rail/get-mail.ts';
 import { paintRail } from '../rail/rail.ts';
 import { accountId, folder, folderKinds, setView } from '../state.ts';
 import { emptyBin } from './bin.ts';

@@ -1,9 +1,9 @@
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
-import { mailRows } from '../list/rows.ts';
+import { mailRows } from '../list/row-marks.ts';
+import { clearReader, reading } from '../open-conversation.ts';
 import { readPref } from '../preferences.ts';
-import { clearReader, openThread } from '../reader/reader.ts';
-import { type Conversation, rowKeyOf } from '../row-keys.ts';
+import { type Conversation, conversationKey, rowKeyOf } from '../row-keys.ts';
 import { items, openId, openIndex } from '../state.ts';
 
 // Where the person goes when a conversation leaves the list.
@@ -26,10 +26,6 @@ export interface LeavingPlan {
   next: string | null;
   previous: string | null;
 }
-
-/** The key of a conversation, which needs no more than its id. */
-export const conversationKey = (row: Conversation): string | null =>
-  rowKeyOf({ folder: '', uidvalidity: 0, uid: 0, ...row });
 
 const indexOfKey = (key: string | null): number => items.findIndex((row) => rowKeyOf(row) === key);
 
@@ -58,7 +54,7 @@ export async function afterLeaving({ key, wasOpen, hadFocus, next, previous }: L
   if (neighbour !== undefined && focusIsFree) mailRows()[neighbour]?.focus();
   if (!isOpen) return;
   if (afterLeave === 'list' || neighbour === undefined) clearReader();
-  else await openThread(neighbour);
+  else await reading.open(neighbour);
 }
 
 /** For changes to many conversations: afterwards empties the reader when the list has lost what is open in it. */

@@ -2,14 +2,14 @@ import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
 import { call } from '../call.ts';
 import { $, make } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
+import { mailboxOnScreen } from '../on-screen.ts';
 import { folderLabel, folderPath } from '../rail/folder-names.ts';
-import { fetchTheRest } from '../rail/get-mail.ts';
-import { mailboxOnScreen } from '../rail/on-screen.ts';
 import { acctOf, unpickKey } from '../row-keys.ts';
 import { accountId, picked, type Row } from '../state.ts';
-import { forEachConversation } from './bulk.ts';
+import { forEachConversation } from './each-conversation.ts';
 import { leavingPlan, watchReader } from './leaving.ts';
 import { fileAway, sayMoved } from './triage.ts';
 

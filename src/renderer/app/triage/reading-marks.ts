@@ -2,8 +2,8 @@ import { call } from '../call.ts';
 import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
+import { clearReader } from '../open-conversation.ts';
 import { refreshFolders } from '../rail/folders.ts';
-import { clearReader } from '../reader/reader.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
 import { openId, type Row } from '../state.ts';
 

@@ -2,7 +2,7 @@ import { call } from '../call.ts';
 import { $, icon, make } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
-import { mailRows, markStar } from '../list/rows.ts';
+import { mailRows, markStar } from '../list/row-marks.ts';
 import { said } from '../notices.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
 import { items, openId, type Row } from '../state.ts';

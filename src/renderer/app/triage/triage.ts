@@ -2,19 +2,16 @@ import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
 import { call } from '../call.ts';
 import { $ } from '../elements.ts';
 import { wentWrong } from '../failure.ts';
+import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
-import { beingMoved, paintBeingMoved } from '../list/rows.ts';
+import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
 import { said, sayShort } from '../notices.ts';
-import { fetchTheRest } from '../rail/get-mail.ts';
-import { mailboxOnScreen } from '../rail/on-screen.ts';
-import { acctOf, type Conversation, rowKeyOf } from '../row-keys.ts';
+import { mailboxOnScreen } from '../on-screen.ts';
+import { acctOf, type Conversation, conversationKey, rowKeyOf } from '../row-keys.ts';
 import { items, openIndex, type Row } from '../state.ts';
 import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
 import { shortTime } from '../words.ts';
-import { afterLeaving, conversationKey, type LeavingPlan, leavingPlan } from './leaving.ts';
-
-export { armDelete, deleteConversation, deleteForGood } from './deleting.ts';
-export { afterLeaving, leavingPlan } from './leaving.ts';
+import { afterLeaving, type LeavingPlan, leavingPlan } from './leaving.ts';
 
 const redrawn = (): Promise<void> => refreshList().catch(() => {});
 
@@ -137,4 +134,16 @@ export async function muteConversation(row: Conversation, on: boolean): Promise<
 export function targetThread(): Row | null {
   const focused = document.activeElement?.closest<HTMLElement>('#list .msg[data-index]');
   return items[focused ? Number(focused.dataset.index) : openIndex] ?? null;
+}
+
+/** A conversation of Recently done comes back into its court. */
+export async function putBack(button: HTMLButtonElement, accountId: number, threadId: string): Promise<void> {
+  button.disabled = true;
+  try {
+    await call(vtr.setDone(accountId, threadId, false));
+    await refreshList();
+  } catch (failure) {
+    button.disabled = false;
+    wentWrong('Could not put that back in the inbox.', failure);
+  }
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { damage, keep } from '../../../test/support/kept-mail.ts';
 import { testMailbox } from '../../../test/support/mailbox.ts';
-import { imageKind, safeFilename } from './pictures.ts';
+import { imageKind, safeFilename } from './file-kinds.ts';
 
 test('a file keeps its name as far as the name is safe and says what the file is', () => {
   const cases: [string | null, string][] = [

@@ -1,9 +1,9 @@
-import { call } from './call.ts';
-import { $ } from './elements.ts';
-import { refreshList } from './list/refresh.ts';
-import { said } from './notices.ts';
-import { mailboxOnScreen } from './rail/on-screen.ts';
-import { counted } from './words.ts';
+import { call } from '../call.ts';
+import { $ } from '../elements.ts';
+import { refreshList } from '../list/refresh.ts';
+import { said } from '../notices.ts';
+import { mailboxOnScreen } from '../on-screen.ts';
+import { counted } from '../words.ts';
 
 /** What is read of a fetch's outcome. */
 interface Fetched {

@@ -4,12 +4,12 @@ import { $ } from '../elements.ts';
 import { nothingWrong, wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
 import { said } from '../notices.ts';
+import { mailboxOnScreen } from '../on-screen.ts';
+import { refreshFolders } from '../rail/folders.ts';
+import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
 import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
 import { accounts, unified } from '../state.ts';
-import { paintSyncStatus } from '../sync-status.ts';
-import { paintMailboxAlert } from './mailbox-alert.ts';
-import { mailboxOnScreen } from './on-screen.ts';
-import { refreshFolders } from './rail.ts';
+import { paintSyncStatus } from './sync-status.ts';
 
 const COULD_NOT = 'Could not fetch mail.';
 

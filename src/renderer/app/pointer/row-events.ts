@@ -1,15 +1,16 @@
 import { openDraft } from '../composer/drafts.ts';
 import { $, make } from '../elements.ts';
 import { attempt } from '../failure.ts';
+import { pickHere } from '../list/picks.ts';
+import { searchServerFor } from '../list/server-search.ts';
 import { openThread } from '../reader/reader.ts';
 import { acctOf, pickKeyOf } from '../row-keys.ts';
 import { draggingMail, items, picked, type Row, setDraggingMail } from '../state.ts';
+import { laterToday } from '../times.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { starRow } from '../triage/stars.ts';
-import { laterToday } from '../triage/times.ts';
-import { markDone, snoozeThread } from '../triage/triage.ts';
+import { markDone, putBack, snoozeThread } from '../triage/triage.ts';
 import { counted } from '../words.ts';
-import { pickHere } from './picks.ts';
 
 // One listener for the whole list: its rows come and go.
 
@@ -43,6 +44,16 @@ function pressRowButton({ row, index }: RowHit, button: HTMLElement, { shiftKey,
   }
 }
 
+/** What stands among the rows and belongs to none of `items`. */
+function pressBesideRows({ target }: Event): boolean {
+  const button = target instanceof Element ? target.closest<HTMLButtonElement>('button[data-action]') : null;
+  const { action, query = '', account, thread = '' } = button?.dataset ?? {};
+  if (button && action === 'undo-done') void putBack(button, Number(account), thread);
+  else if (action === 'search-server') void searchServerFor(query);
+  else return false;
+  return true;
+}
+
 function openDraftOf({ target }: Event): void {
   const { id, account } = (target instanceof Element && target.closest<HTMLElement>('.msg[data-id]')?.dataset) || {};
   if (id) void attempt(() => openDraft(Number(id), Number(account)));
@@ -52,7 +63,7 @@ const rowsPane = $('list');
 
 rowsPane.addEventListener('click', (event) => {
   const hit = hitRow(event);
-  if (!hit) return openDraftOf(event);
+  if (!hit) return pressBesideRows(event) ? undefined : openDraftOf(event);
   if (hit.button) void pressRowButton(hit, hit.button, event);
   else if (event.shiftKey || event.ctrlKey || event.metaKey) pickHere(hit.index, event.shiftKey);
   else void openThread(hit.index);

@@ -5,7 +5,6 @@ import { wentWrong } from '../failure.ts';
 import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
 import { counted } from '../words.ts';
-import { openOutbox } from './outbox-view.ts';
 
 /** Nobody tells the page that a message has gone, so the line looks again while something waits. */
 const SOONEST_LOOK_MS = 5000;
@@ -73,8 +72,3 @@ function lineButton(label: string, act: () => Promise<unknown>): HTMLButtonEleme
   });
   return button;
 }
-
-$('outbox-line').addEventListener('click', (event) => {
-  if (event.target instanceof Element && event.target.closest('button, summary')) return;
-  openOutbox().catch(() => {});
-});

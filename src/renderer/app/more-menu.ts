@@ -1,4 +1,4 @@
-import { iconButton, make } from '../elements.ts';
+import { iconButton, make } from './elements.ts';
 
 interface MenuOptions {
   label?: string;

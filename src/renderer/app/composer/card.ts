@@ -1,0 +1,85 @@
+import { $ } from '../elements.ts';
+import { wentWrong } from '../failure.ts';
+import { typingEnds } from '../typing-on.ts';
+import { disarmDiscard, disarmSend } from './asked.ts';
+import { paintAttachments, showAttachmentRoom } from './attachments.ts';
+import type { Autosave } from './autosave.ts';
+import { afterDraftChange } from './draft-count.ts';
+import { paintFromPicker } from './from.ts';
+import { noteComposer, sayInComposer } from './notes.ts';
+import { addressBox } from './snapshot.ts';
+import { setWriting, type Writing, writing } from './state.ts';
+/** What is being sent stays as it was when Send was pressed. */
+export function lockFields(isLocked: boolean): void {
+  for (const part of document.querySelectorAll<HTMLElement>('.composer-card > :not(header)')) part.inert = isLocked;
+  $('c-send', HTMLButtonElement).disabled = isLocked;
+}
+
+/** Fills the card. The fields are the message from now on. */
+export function showComposer(
+  opened: Writing,
+  fields: { to?: string; cc?: string; bcc?: string; subject: string },
+  body: Node,
+): void {
+  setWriting(opened);
+  $('composer-title').textContent = opened.inReplyTo ? 'Reply' : 'New message';
+  addressBox('c-to').value = fields.to ?? '';
+  addressBox('c-cc').value = fields.cc ?? '';
+  addressBox('c-bcc').value = fields.bcc ?? '';
+  $('c-subject', HTMLInputElement).value = fields.subject;
+  $('c-when', HTMLSelectElement).value = '';
+  const editor = $('c-body');
+  // Put in anew, it forgets its history: Undo would bring back words of the message before.
+  $('fmt-bar').before(editor);
+  editor.replaceChildren(body);
+  paintFromPicker();
+  paintCopyRows();
+  paintAttachments();
+  void showAttachmentRoom();
+  lockFields(false);
+  noteComposer(null);
+  sayInComposer(null);
+  $('composer').hidden = false;
+  editor.scrollTop = 0;
+}
+
+/** Takes the card away. The message is the caller's to keep. */
+export function hideComposer(): void {
+  setWriting(null);
+  disarmDiscard();
+  disarmSend();
+  noteComposer(null);
+  sayInComposer(null);
+  $('composer').hidden = true;
+}
+
+/** Keeps the message in Drafts. */
+export function closeComposer(): void {
+  const closed = writing;
+  if (!closed) return;
+  if (closed.sending) closed.autosave.freeze();
+  else keepInDrafts(closed.autosave);
+  hideComposer();
+  typingEnds();
+}
+
+export function keepInDrafts(autosave: Autosave): void {
+  autosave.close().then(
+    () => {
+      autosave.letGoOfFiles();
+      return afterDraftChange();
+    },
+    (failure) => wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave)),
+  );
+}
+
+export const COPY_BOXES = ['c-cc', 'c-bcc'] as const;
+
+/** A copy row is hidden exactly while its box is empty: nobody gets a message without standing on the screen. */
+export function paintCopyRows(): void {
+  for (const copy of COPY_BOXES) {
+    const isEmpty = addressBox(copy).value.trim() === '';
+    $(`${copy}-row`).hidden = isEmpty;
+    $(`${copy}-ask`).hidden = !isEmpty;
+  }
+}

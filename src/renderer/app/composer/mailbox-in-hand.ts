@@ -1,0 +1,21 @@
+import { call } from '../call.ts';
+import { refreshOutbox } from '../list/outbox-line.ts';
+import { accountId, setAccountId, setFromName, setSignature } from '../state.ts';
+/** Takes a row's mailbox in hand without leaving All mailboxes. */
+export async function adoptMailbox(id: number): Promise<void> {
+  if (!id || id === accountId) return;
+  setAccountId(id);
+  await readSignOff(id);
+  if (accountId === id) refreshOutbox().catch(() => {});
+}
+
+/** The last mailbox taken in hand wins. */
+export async function readSignOff(id: number): Promise<void> {
+  const [signOff, sender] = await Promise.all([
+    call(vtr.signature(id)).catch(() => null),
+    call(vtr.displayName(id)).catch(() => null),
+  ]);
+  if (accountId !== id) return;
+  setSignature(signOff?.signature ?? '');
+  setFromName(sender?.name ?? '');
+}

@@ -1,0 +1,36 @@
+import { $ } from '../elements.ts';
+import { inBin } from '../on-screen.ts';
+import { SecondPress } from '../second-press.ts';
+import { picked } from '../state.ts';
+import { counted } from '../words.ts';
+/** Armed for exactly these conversations, and for where they would go. */
+export const bulkDeleteArmed = new SecondPress(() => paintBulk());
+
+export const whatWouldBeDeleted = (): string => JSON.stringify([inBin(), ...picked]);
+
+/** The rows stay under the pointer, which is on its way to the next one, unless the bar would cover the one picked. */
+function showBulk(shown: boolean): void {
+  const list = $('list');
+  const before = list.getBoundingClientRect().top;
+  $('bulk').hidden = !shown;
+  // In a low window the notices scroll.
+  if (shown) $('bulk').scrollIntoView({ block: 'nearest' });
+  const { top } = list.getBoundingClientRect();
+  const row = list.querySelector('.picked')?.getBoundingClientRect();
+  if (!row || row.top >= 2 * top - before) list.scrollTop += top - before;
+}
+
+/** Shows the bar while anything is picked. */
+export function paintBulk(): void {
+  $('bulk-n').textContent = counted(picked.size, 'conversation');
+  if ($('bulk').hidden !== (picked.size === 0)) showBulk(picked.size > 0);
+  const button = $('bulk').querySelector('[data-bulk="delete"]');
+  const { armedFor } = bulkDeleteArmed;
+  if (armedFor !== null && armedFor !== whatWouldBeDeleted()) {
+    bulkDeleteArmed.disarm();
+    return;
+  }
+  button?.classList.toggle('armed', armedFor !== null);
+  const forGood = inBin() ? ' for good' : '';
+  if (button) button.textContent = armedFor === null ? 'Delete' : `Delete ${picked.size}${forGood} — press again`;
+}

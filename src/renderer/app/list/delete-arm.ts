@@ -1,0 +1,22 @@
+import { inBin } from '../on-screen.ts';
+import { rowKeyOf } from '../row-keys.ts';
+import { SecondPress } from '../second-press.ts';
+import { items } from '../state.ts';
+import { mailRows } from './row-marks.ts';
+/** One arm for the whole page, whichever button or key set it. */
+export const deleteArmed = new SecondPress(() => paintDeleteArm());
+
+/** Armed for one conversation, and for where it would go: that changes with the folder and the search. */
+export const armFor = (key: string | null): string => `${inBin()} ${key}`;
+
+export const disarmDelete = (): void => deleteArmed.disarm();
+
+/** Marks the row whose Delete waits for its second press. */
+export function paintDeleteArm(): void {
+  for (const element of mailRows()) {
+    const button = element.querySelector<HTMLElement>('[data-act="delete"]');
+    const armed = deleteArmed.armedFor === armFor(rowKeyOf(items[Number(element.dataset.index)]));
+    button?.classList.toggle('armed', armed);
+    if (button) button.title = armed ? `Press again to ${inBin() ? 'delete for good' : 'move to Trash'}` : 'Delete';
+  }
+}

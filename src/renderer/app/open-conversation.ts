@@ -1,0 +1,45 @@
+import { $, icon, make } from './elements.ts';
+import { mailRows, markOpen } from './list/row-marks.ts';
+import { rowKeyOf } from './row-keys.ts';
+import { isSoloWindow, items, type Row, setOpen } from './state.ts';
+
+/** Counts the openings: one that is no longer the latest draws nothing more. */
+let openings = 0;
+
+/** The row as it was when it was opened: newer mail may stand in its place in the list since. */
+export let rowRead: Row | null = null;
+
+function markRow(index: number): void {
+  for (const [place, element] of mailRows().entries()) markOpen(element, place === index);
+}
+
+/** Takes `items[index]` for the open one. Answers whether something else was opened, or it was closed, since. */
+export function nowOpen(index: number): () => boolean {
+  const opening = ++openings;
+  rowRead = items[index] ?? null;
+  setOpen(index, rowKeyOf(rowRead));
+  markRow(index);
+  return () => opening !== openings;
+}
+
+/** Nothing is open any more. A window of its own keeps its conversation: it has no list to go back to. */
+export function clearReader(): void {
+  if (isSoloWindow()) return;
+  openings += 1;
+  setOpen(-1, null);
+  markRow(-1);
+  showNothing('Pick a conversation.');
+}
+
+export function showNothing(why: string): void {
+  $('reader').replaceChildren(make('div', 'empty', icon('mail', 'ico ico-empty'), make('p', '', why)));
+}
+
+/** The subject of the open conversation, or "Message". */
+export const currentSubject = (): string => $('reader').querySelector('.read-subj')?.textContent || 'Message';
+
+/**
+ * Opens another conversation. The reader puts this here: a button in it files a conversation away, which opens the next
+ * one, with its buttons.
+ */
+export const reading: { open(index: number): Promise<void> } = { open: () => Promise.resolve() };

@@ -1,0 +1,15 @@
+import { undoSend } from '../composer/outbox-view.ts';
+import { $ } from '../elements.ts';
+import { undoDone, undoSnooze } from '../triage/triage.ts';
+import { undoable } from '../undo.ts';
+
+$('undo-btn').addEventListener('click', () => {
+  switch (undoable?.kind) {
+    case 'send':
+      return void undoSend(undoable);
+    case 'later':
+      return void undoSnooze(undoable);
+    case 'done':
+      return void undoDone(undoable);
+  }
+});

@@ -1,0 +1,23 @@
+import { $ } from '../elements.ts';
+import { inBin } from '../on-screen.ts';
+import { SecondPress } from '../second-press.ts';
+import { accountId, folder } from '../state.ts';
+import { folderLabel } from './folder-names.ts';
+/** It is armed for one folder of one mailbox. */
+export const binArmed = new SecondPress(() => paintBinLine());
+
+export const binOnScreen = (): string => `${accountId}/${folder}`;
+
+/** The button that empties Trash or Junk, while one of them is on screen. */
+export function paintBinLine(): void {
+  const shown = inBin();
+  $('bin-line').hidden = !shown;
+  if (binArmed.armedFor !== null && !(shown && binArmed.armedFor === binOnScreen())) {
+    binArmed.disarm();
+    return;
+  }
+  const label = folderLabel(folder ?? '');
+  $('bin-empty').textContent = binArmed.armedFor
+    ? `Delete everything in ${label} for good — press again`
+    : `Empty ${label}`;
+}

@@ -1,0 +1,88 @@
+import { closeComposer } from './composer/card.ts';
+import { refreshDraftCount } from './composer/draft-count.ts';
+import { readSignOff } from './composer/mailbox-in-hand.ts';
+import { refreshRecovery } from './composer/recovery.ts';
+import { writing } from './composer/state.ts';
+import { $ } from './elements.ts';
+import { freeGetMail } from './fetching/get-mail.ts';
+import { refreshOutbox } from './list/outbox-line.ts';
+import { clearPicked } from './list/picks.ts';
+import { emptyList, refreshList } from './list/refresh.ts';
+import { emptySearch } from './list/search.ts';
+import { sayShort } from './notices.ts';
+import { clearReader } from './open-conversation.ts';
+import { savePref } from './preferences.ts';
+import { forgetFolders, refreshFolders } from './rail/folders.ts';
+import { paintAccounts } from './rail/mailboxes.ts';
+import { paintRail } from './rail/rail.ts';
+import {
+  accountId,
+  accounts,
+  addressOfMailbox,
+  setAccountId,
+  setAllMail,
+  setRecovered,
+  setView,
+  unified,
+} from './state.ts';
+import { closeMove } from './triage/moving.ts';
+import { forgetWhereYouWere } from './undo.ts';
+
+/** A message stays in the mailbox it is written from. */
+function leaveComposer(next: number): void {
+  if (!writing || writing.account === next) return;
+  const where = addressOfMailbox(writing.account) || 'the other mailbox';
+  const { isWritten } = writing.autosave;
+  closeComposer();
+  const said = isWritten
+    ? `Your unfinished message was kept in ${where}’s Drafts.`
+    : 'The composer was closed — it belonged to the other mailbox.';
+  sayShort($('sync-line'), said);
+}
+
+/** Nothing of the mailbox being left may act in the next one. */
+function leaveMailbox(): void {
+  forgetWhereYouWere();
+  setView({ folder: null, localView: null });
+  clearPicked();
+  clearReader();
+  emptySearch();
+  closeMove();
+  emptyList();
+  $('older').hidden = true;
+  freeGetMail();
+}
+
+/** Takes another mailbox in hand. */
+export async function switchAccount(id: number): Promise<void> {
+  if (id === accountId && !unified()) return;
+  if (unified()) {
+    setAllMail(false);
+    savePref('all_mailboxes', '');
+  }
+  leaveComposer(id);
+  leaveMailbox();
+  setAccountId(id);
+  setRecovered([]);
+  for (const line of ['recovery', 'draft-note']) $(line).hidden = true;
+  $('account-line').textContent = addressOfMailbox(id);
+  forgetFolders();
+  paintAccounts();
+  paintRail();
+  await Promise.all([refreshList(), refreshFolders(), readSignOff(id)]);
+  for (const refresh of [refreshOutbox, refreshDraftCount, refreshRecovery]) {
+    if (accountId === id) await refresh();
+  }
+}
+
+export async function showAllMailboxes(): Promise<void> {
+  if (unified() || accounts.length < 2) return;
+  leaveMailbox();
+  setAllMail(true);
+  savePref('all_mailboxes', '1');
+  $('account-line').textContent = 'All mailboxes';
+  paintAccounts();
+  paintRail();
+  await refreshList();
+  await refreshDraftCount();
+}
