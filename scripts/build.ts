@@ -28,7 +28,7 @@ const PROMISED = `
 
 async function buildPages(folder: string): Promise<void> {
   refuseForgotten(PAGES, [
-    ...(await joinPage({ folder: PAGES, entry: 'app/main.ts', outfile: join(folder, 'app.js'), promised: PROMISED })),
+    ...(await joinPage({ folder: PAGES, entry: 'main.ts', outfile: join(folder, 'app.js'), promised: PROMISED })),
     ...(await joinPage({ folder: PAGES, entry: 'printbar.ts', outfile: join(folder, 'printbar.js'), promised: [] })),
   ]);
   await build({
@@ -53,7 +53,7 @@ const wholePage = (file: string): string =>
 /** Files that require nothing but 'electron': a sandboxed script can load no modules. */
 const buildBridges = (folder: string) =>
   build({
-    entryPoints: ['bridge.ts', 'print-bridge.ts'].map((name) => join(SOURCES, 'main', name)),
+    entryPoints: ['bridge.ts', 'print-bridge.ts'].map((name) => join(SOURCES, 'bridge', name)),
     outdir: folder,
     outExtension: { '.js': '.cjs' },
     bundle: true,

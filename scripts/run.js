@@ -21,8 +21,10 @@ const FONTS = ['fonts-dejavu-core', 'fonts-noto-color-emoji'];
 /** A fetch then takes 230 MB of memory instead of 315, at the same speed. `test/support/program.ts` starts it alike. */
 const SMALL = '--max-semi-space-size=4';
 
-/** A test that hangs fails after three minutes, and what it left open does not hold up the others. */
-const IN_TIME = ['--test-timeout=180000', '--test-force-exit'];
+/** A test that hangs fails after three minutes. */
+const IN_TIME = '--test-timeout=180000';
+/** What a test left open can hold up its whole stage, which then fails after ten. */
+const STAGE_MS = 600_000;
 
 const [task = 'start', ...rest] = process.argv.slice(2);
 
@@ -49,8 +51,13 @@ const TASKS = {
     TASKS.check();
     node('scripts/build.ts');
     // The fast ones first. Whole-program tests each start an engine of their own: a few at a time.
-    node('--test', ...IN_TIME, 'packages/*/src/**/*.test.ts', 'src/**/*.test.ts');
-    node('--test', ...IN_TIME, '--test-concurrency=3', 'test/**/*.test.ts');
+    const stages = [
+      ['packages/*/src/**/*.test.ts', 'src/**/*.test.ts'],
+      ['--test-concurrency=3', 'test/**/*.test.ts'],
+    ];
+    // Each runs whatever became of the other: one run shows all that is broken.
+    const passed = stages.map((files) => run(nodeBinary(), ['--test', IN_TIME, ...files], { timeout: STAGE_MS }) === 0);
+    if (passed.includes(false)) process.exit(1);
   },
   bench() {
     installEngine();
@@ -145,7 +152,8 @@ function open(...args) {
 
 function run(command, args, options = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
-  if (result.error) fail(`${command} could not be started: ${result.error.message}`);
+  if (result.error && result.pid === 0) fail(`${command} could not be started: ${result.error.message}`);
+  if (result.error) console.error(`${command} was ended: ${result.error.message}`);
   return result.status ?? 1;
 }
 

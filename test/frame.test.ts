@@ -4,7 +4,7 @@ import { existsSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { CSP } from '../src/main/window.ts';
+import { CSP } from '../src/main/windows/window.ts';
 import { newComputer, Program, until } from './support/program.ts';
 
 /** The page keeps what the main process asks its composer for. */

@@ -1,26 +1,27 @@
 import { randomUUID } from 'node:crypto';
 import { type OutboxInvite, Store } from '@veltrane/desktop-core';
+import type { PreferenceName } from '../bridge/operations/preferences.ts';
 import { app, type BrowserWindow } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
 import { ACCOUNT_SERVICE } from './config.ts';
+import { notifySettings, quietWindow, reminderLead } from './desktop/notify-settings.ts';
+import { openExternally } from './desktop/open-externally.ts';
+import { intentFromArgv, setJumpList, syncOnWake } from './desktop/os.ts';
+import { closeToTray } from './desktop/tray.ts';
 import { initCrashReporter, watchFaults } from './faults.ts';
+import { sweep as sweepAttachmentPreviews } from './files/preview.ts';
 import { built, frame } from './frame.ts';
 import { actOnArguments, claimAttachScheme, claimMailto } from './intents.ts';
 import { registerIpc } from './ipc/index.ts';
 import { messageOf, tagged } from './log.ts';
-import { openMainWindow, showWindow } from './main-window.ts';
-import { notifySettings, quietWindow, reminderLead } from './notify-settings.ts';
-import { openExternally } from './open-externally.ts';
-import { intentFromArgv, setJumpList, syncOnWake } from './os.ts';
 import { outboxTick } from './outbox-tick.ts';
 import { dataFolder, PAGES, storePath } from './places.ts';
 import { poll, restartPoll } from './poll.ts';
-import { sweep as sweepAttachmentPreviews } from './preview.ts';
-import { broadcast, send } from './push.ts';
 import { quit } from './quit.ts';
 import { services } from './services.ts';
-import { closeToTray } from './tray.ts';
-import { CSP, hardenApp } from './window.ts';
+import { openMainWindow, showWindow } from './windows/main-window.ts';
+import { broadcast, send } from './windows/push.ts';
+import { CSP, hardenApp } from './windows/window.ts';
 
 const FIRST_OUTBOX_TICK_MS = 4000;
 const OUTBOX_TICK_MS = 20_000;
@@ -88,7 +89,7 @@ const menuActions = {
   quit,
 };
 
-const preference = (name: string): string | null => frame.mailbox?.pref(name) ?? null;
+const preference = (name: PreferenceName): string | null => frame.mailbox?.pref(name) ?? null;
 
 function startMail(store: Store): void {
   const mailbox = services.mailbox({

@@ -1,8 +1,8 @@
 import type { CrashReporter, Store } from '@veltrane/desktop-core';
+import type { ContextHint } from '../bridge/operations/index.ts';
 import type { BrowserWindow } from '../shell/index.ts';
-import type { ContextHint } from './ipc/operations/index.ts';
-import type { Push } from './push.ts';
 import type { Service, WaitingUpdate } from './services.ts';
+import type { Push } from './windows/push.ts';
 
 /**
  * What the main process holds for the whole run. Null until start-up has built it. Read each member at the moment of

@@ -5,8 +5,8 @@ import { checkAsked, runCheck } from './checks.ts';
 import { bootFailed } from './faults.ts';
 import { frame } from './frame.ts';
 import { actOnArguments, openUrl } from './intents.ts';
-import { showWindow } from './main-window.ts';
 import { leave, quit } from './quit.ts';
+import { showWindow } from './windows/main-window.ts';
 
 /** Picks the one thing this process is for. Nothing may wait before it returns: the shell may become ready meanwhile. */
 export function launch(): void {

@@ -1,16 +1,16 @@
 import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@veltrane/desktop-core';
-import * as attach from './attach.ts';
-import * as contextmenu from './contextmenu.ts';
+import type { UpdateStatus } from '../bridge/operations/app.ts';
+import type { AnswerStored } from '../bridge/operations/invitations.ts';
+import type { Pushes } from '../bridge/operations/pushes.ts';
+import { buildMailbox } from './build-mailbox.ts';
+import type { QuietWindow } from './desktop/notify-settings.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
-import { Hello, type HelloOptions } from './hello.ts';
-import type { UpdateStatus } from './ipc/operations/app.ts';
-import type { AnswerStored } from './ipc/operations/identities.ts';
-import type { Pushes } from './ipc/operations/pushes.ts';
+import * as attach from './files/attach.ts';
 import type { InviteAnswer } from './mailbox/invites.ts';
-import { buildMailbox } from './mailboxes.ts';
-import { installMenu } from './menu.ts';
-import type { QuietWindow } from './notify-settings.ts';
 import * as printFolders from './printpreview/folders.ts';
+import { Hello, type HelloOptions } from './updates/hello.ts';
+import * as contextmenu from './windows/contextmenu.ts';
+import { installMenu } from './windows/menu.ts';
 
 /**
  * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame

@@ -1,4 +1,4 @@
-import type { PrintPreview } from '../main/ipc/operations/print-window.ts';
+import type { PrintPreview } from '../bridge/operations/print-window.ts';
 
 declare global {
   /** Put into the Print window's page by its bridge, before any script of the page runs. */

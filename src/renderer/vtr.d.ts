@@ -1,4 +1,4 @@
-import type { Vtr } from '../main/ipc/operations/index.ts';
+import type { Vtr } from '../bridge/operations/index.ts';
 
 declare global {
   /** Put here by the bridge before any script of the page runs. */

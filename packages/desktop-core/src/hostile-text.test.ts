@@ -39,8 +39,8 @@ const HOSTILE: Record<string, () => unknown> = {
 
 for (const [what, read] of Object.entries(HOSTILE)) {
   test(`${what}, is read in no time`, () => {
-    const started = performance.now();
+    const started = process.threadCpuUsage();
     read();
-    assert.ok(performance.now() - started < 2000);
+    assert.ok(process.threadCpuUsage(started).user < 2_000_000);
   });
 }

@@ -2,8 +2,8 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app, BrowserWindow, Notification, shell, Tray, testing } from '../../shell/index.ts';
-import { behindTheScreen } from '../behind-the-screen.ts';
 import { tagged } from '../log.ts';
+import { behindTheScreen } from '../windows/behind-the-screen.ts';
 
 const log = tagged('behind');
 

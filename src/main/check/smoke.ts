@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Store } from '@veltrane/desktop-core';
 import { app } from '../../shell/index.ts';
 import { ACCOUNT_SERVICE } from '../config.ts';
-import { Hello } from '../hello.ts';
+import { Hello } from '../updates/hello.ts';
 import { Report } from './report.ts';
 import { INBOX } from './seed-messages.ts';
 

@@ -1,5 +1,5 @@
 import type { DraftAttachment } from '@veltrane/desktop-core';
-import type { snapshot } from '../attach.ts';
+import type { snapshot } from '../files/attach.ts';
 
 /**
  * Which attachments travel with a write: all of them when the composer's list has changed since the last write that

@@ -1,5 +1,5 @@
 import { DRAFT_HANDED_OFF, Refusal } from '@veltrane/desktop-core';
-import { type ComposedMessage, type DraftSnapshot, MAX_FILES } from '../ipc/operations/drafts.ts';
+import { type ComposedMessage, type DraftSnapshot, MAX_FILES } from '../../bridge/operations/drafts.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import type { SendQueued } from '../mailbox/send.ts';
 import { StoredFiles } from './attachments.ts';

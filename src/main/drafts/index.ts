@@ -8,19 +8,19 @@ import {
   DraftWriter,
   type Store,
 } from '@veltrane/desktop-core';
-import type * as attach from '../attach.ts';
 import type {
   DiscardedDraft,
   DraftBinding,
   DraftSaveAnswer,
   DraftSnapshot,
   RecoveredDraft,
-} from '../ipc/operations/drafts.ts';
-import type { Pushes } from '../ipc/operations/pushes.ts';
+} from '../../bridge/operations/drafts.ts';
+import type { Pushes } from '../../bridge/operations/pushes.ts';
+import type * as attach from '../files/attach.ts';
 import { messageOf } from '../log.ts';
 import { StoredFiles } from './attachments.ts';
 import * as handover from './handover.ts';
-import * as left from './left.ts';
+import * as left from './recovery.ts';
 import { composerDraft, snapshotOf } from './stored.ts';
 
 export interface DraftsOptions {

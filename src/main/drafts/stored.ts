@@ -1,5 +1,5 @@
 import type { DraftRow } from '@veltrane/desktop-core';
-import type { AttachmentChip, ComposerDraft, DraftSnapshot } from '../ipc/operations/drafts.ts';
+import type { AttachmentChip, ComposerDraft, DraftSnapshot } from '../../bridge/operations/drafts.ts';
 
 /** What a stored draft says, so that the first write after it was opened again writes it back as it was. */
 export const snapshotOf = (row: DraftRow, chips: AttachmentChip[]): DraftSnapshot => ({

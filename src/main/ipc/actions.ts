@@ -1,6 +1,6 @@
+import type { ActionOperations } from '../../bridge/operations/actions.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { ActionOperations } from './operations/actions.ts';
 
 export const actionHandlers: HandlersOf<ActionOperations> = {
   setDone: (accountId, threadId, done) => built('mailbox').setDone(accountId, threadId, done),

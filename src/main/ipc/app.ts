@@ -1,10 +1,10 @@
+import type { AppOperations } from '../../bridge/operations/app.ts';
 import { app, clipboard } from '../../shell/index.ts';
+import { openExternally } from '../desktop/open-externally.ts';
 import { built } from '../frame.ts';
-import { openExternally } from '../open-externally.ts';
 import { storePath } from '../places.ts';
-import { autoOn } from '../updates.ts';
+import { autoOn } from '../updates/autoupdate.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { AppOperations } from './operations/app.ts';
 
 export const appHandlers: HandlersOf<AppOperations> = {
   about: () => ({

@@ -1,7 +1,8 @@
-import * as attach from '../attach.ts';
+import type { DraftOperations } from '../../bridge/operations/drafts.ts';
+import * as attach from '../files/attach.ts';
+import { pickAttachments } from '../files/pick-attachments.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { DraftOperations } from './operations/drafts.ts';
 
 export const draftHandlers: HandlersOf<DraftOperations> = {
   beginDraft: (accountId, opened, page) => built('drafts').begin({ accountId, page: page.id, ...opened }),
@@ -16,7 +17,7 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   restoreDraft: (accountId) => built('drafts').restore({ accountId }),
 
   async pickAttachments() {
-    const files = await attach.pick();
+    const files = await pickAttachments();
     return { files, room: attach.room() };
   },
   attachDropped: (paths) => ({ files: attach.adopt(paths) }),

@@ -1,32 +1,13 @@
-import { writeFileSync } from 'node:fs';
-import { win32 } from 'node:path';
-import { suggestName } from '../archive.ts';
-import { askForFiles, askWhereToSave } from '../file-dialogs.ts';
+import type { FileOperations } from '../../bridge/operations/files.ts';
+import { suggestName } from '../files/archive.ts';
+import * as preview from '../files/preview.ts';
+import { NOT_HERE, saveAllAttachments, saveAttachment } from '../files/saved-attachments.ts';
 import { built, frame } from '../frame.ts';
-import { openExternally } from '../open-externally.ts';
-import * as preview from '../preview.ts';
-import { printConversation } from '../printpreview/conversation.ts';
-import { saveAllAttachments } from '../saved-attachments.ts';
-import { services } from '../services.ts';
-import { createMessageWindow } from '../window.ts';
+import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { FileOperations } from './operations/files.ts';
-
-const NOT_HERE = 'That attachment is not on this computer.';
-const LONGEST_TITLE = 120;
 
 export const fileHandlers: HandlersOf<FileOperations> = {
-  async saveAttachment(accountId, message, index) {
-    const attachment = await built('mailbox').attachment(accountId, message, index);
-    if (!attachment) return { saved: false, reason: NOT_HERE };
-    const path = await askWhereToSave({
-      title: 'Save attachment',
-      defaultPath: win32.basename(attachment.filename),
-    });
-    if (!path) return { saved: false, cancelled: true };
-    writeFileSync(path, attachment.bytes);
-    return { saved: true, path };
-  },
+  saveAttachment: (accountId, message, index) => saveAttachment(built('mailbox'), accountId, message, index),
   saveAllAttachments: (accountId, message) => saveAllAttachments(built('mailbox'), accountId, message),
   async previewAttachment(accountId, message, index) {
     const attachment = await built('mailbox').attachment(accountId, message, index);
@@ -66,17 +47,4 @@ export const fileHandlers: HandlersOf<FileOperations> = {
     if (canceled || !file) return { imported: 0, cancelled: true };
     return built('mailbox').importFile(accountId, folder, file);
   },
-
-  openMessageWindow(accountId, threadId, title) {
-    const window = createMessageWindow({ accountId, threadId, title: (title || 'Message').slice(0, LONGEST_TITLE) });
-    frame.messageWindows.add(window);
-    window.on('closed', () => frame.messageWindows.delete(window));
-    // Spelling, editing, links and copying work in it. No item acts on a message.
-    services.installContextMenu(window, {
-      hint: () => (frame.lastContextHint.kind === 'link' ? frame.lastContextHint : null),
-      openExternal: openExternally,
-    });
-    return { opened: true };
-  },
-  printMessage: printConversation,
 };

@@ -1,5 +1,5 @@
+import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
 import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
-import type { ReplyEnvelope } from './operations/index.ts';
 
 /** One handler for each operation of a family. It gets the arguments as their shapes made them, then the asking page. */
 export type HandlersOf<Family> = {

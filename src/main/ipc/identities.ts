@@ -1,6 +1,6 @@
+import type { IdentityOperations, SignOff } from '../../bridge/operations/identities.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { IdentityOperations, SignOff } from './operations/identities.ts';
 
 export const identityHandlers: HandlersOf<IdentityOperations> = {
   identities: (accountId) => ({ identities: built('mailbox').identities(accountId) }),
@@ -15,14 +15,6 @@ export const identityHandlers: HandlersOf<IdentityOperations> = {
   displayName: (accountId) => ({ name: built('mailbox').displayName(accountId) }),
   setDisplayName: (accountId, name) => built('mailbox').setDisplayName(accountId, name),
   contacts: (accountId, typed) => built('mailbox').contacts(accountId, typed),
-
-  invite: (accountId, message) => built('mailbox').invite(accountId, message),
-  answerInvite: (accountId, message, answer) =>
-    built('mailbox').answerInvite(accountId, message, answer, {
-      record: (invitation, chosen, address) => built('calendar').applyAnswer(invitation, chosen, address),
-    }),
-  replyDraft: (accountId, message, all) => built('mailbox').replyDraft(accountId, message, { all }),
-  forwardDraft: (accountId, message) => built('mailbox').forwardDraft(accountId, message),
 };
 
 function signOff(accountId: number, aliasId: number | null): SignOff {

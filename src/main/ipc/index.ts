@@ -1,19 +1,34 @@
+import {
+  BARE_ANSWERS,
+  channelOf,
+  type OperationName,
+  type Operations,
+  operations,
+} from '../../bridge/operations/index.ts';
+import {
+  type PrintWindowOperations,
+  printWindowChannel,
+  printWindowOperations,
+} from '../../bridge/operations/print-window.ts';
+import { type Shape, shaped } from '../../bridge/operations/shapes.ts';
 import { type IpcMainInvokeEvent, ipcMain } from '../../shell/index.ts';
 import { pageUrl } from '../../shell/pages.ts';
 import { frame } from '../frame.ts';
 import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { draftHandlers } from './drafts.ts';
+import { fetchingHandlers } from './fetching.ts';
 import { fileHandlers } from './files.ts';
 import { type HandlersOf, safely } from './handlers.ts';
 import { identityHandlers } from './identities.ts';
+import { invitationHandlers } from './invitations.ts';
 import { mailboxHandlers } from './mailboxes.ts';
-import { BARE_ANSWERS, channelOf, type OperationName, type Operations, operations } from './operations/index.ts';
-import { type PrintWindowOperations, printWindowChannel, printWindowOperations } from './operations/print-window.ts';
-import { type Shape, shaped } from './operations/shapes.ts';
+import { newMailHandlers } from './new-mail.ts';
+import { preferenceHandlers } from './preferences.ts';
 import { printWindowHandlers } from './print-window.ts';
 import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
+import { windowHandlers } from './windows.ts';
 
 const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
@@ -22,6 +37,11 @@ const handlers: HandlersOf<Operations> = {
   ...fileHandlers,
   ...identityHandlers,
   ...mailboxHandlers,
+  ...windowHandlers,
+  ...preferenceHandlers,
+  ...newMailHandlers,
+  ...invitationHandlers,
+  ...fetchingHandlers,
   ...readingHandlers,
   ...sendingHandlers,
 };

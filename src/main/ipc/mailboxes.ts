@@ -1,12 +1,10 @@
 import { Refusal } from '@veltrane/desktop-core';
+import type { MailboxOperations } from '../../bridge/operations/mailboxes.ts';
 import { built, frame } from '../frame.ts';
-import * as gsignin from '../gsignin.ts';
 import { GMAIL_SOON_ADD, GOOGLE_HOST, googleSignInOn, guessSettingsDeep } from '../mailbox/providers.ts';
-import * as mssignin from '../mssignin.ts';
-import { CHECK_CHOICES, checkMinutes, restartPoll } from '../poll.ts';
-import { answerTo } from '../push.ts';
+import * as gsignin from '../sign-in/gsignin.ts';
+import * as mssignin from '../sign-in/mssignin.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { MailboxOperations } from './operations/mailboxes.ts';
 
 export const mailboxHandlers: HandlersOf<MailboxOperations> = {
   mailboxes: () => built('mailbox').list(),
@@ -29,29 +27,6 @@ export const mailboxHandlers: HandlersOf<MailboxOperations> = {
     built('mailbox').forget(accountId);
     return { draftsRemoved: discarded };
   },
-
-  syncNow: (accountId, asker) =>
-    built('mailbox').sync(accountId, { onProgress: (progress) => answerTo(asker, 'vtr:sync-progress', progress) }),
-  syncDeep: (accountId) => built('mailbox').sync(accountId, { deep: true }),
-  fetchOlder: (accountId) => built('mailbox').fetchOlder(accountId),
-  searchServer: (accountId, query) => built('mailbox').searchServer(accountId, query),
-  checkMinutes: () => ({ minutes: checkMinutes(), choices: [...CHECK_CHOICES] }),
-  setCheckMinutes(minutes) {
-    if (!CHECK_CHOICES.includes(minutes)) throw new Refusal('BAD_CHOICE', 'Choose one of the times offered.');
-    built('mailbox').setPref('sync_minutes', String(minutes));
-    restartPoll();
-    return { minutes };
-  },
-
-  rules: () => ({ rules: built('mailbox').rules() }),
-  setRules: (rules) => built('mailbox').setRules(rules),
-  suggestions: (accountId) => ({ suggestions: built('mailbox').suggestions(accountId) }),
-  away: (accountId) => built('mailbox').awaySettings(accountId),
-  setAway: (accountId, settings) => built('mailbox').setAwaySettings(accountId, settings),
-  setMuted: (accountId, threadId, on) => built('mailbox').setMuted(accountId, threadId, on),
-  isMuted: (accountId, threadId) => built('mailbox').isMuted(accountId, threadId),
-  pref: (name) => ({ value: built('mailbox').pref(name) }),
-  setPref: (name, value) => built('mailbox').setPref(name, value),
 };
 
 /** At this door only: a mailbox at Google that is here already keeps its password and its servers. */

@@ -1,8 +1,8 @@
+import type { PrintWindowOperations } from '../../bridge/operations/print-window.ts';
 import * as printpreview from '../printpreview/index.ts';
-import { send } from '../push.ts';
 import { BEHIND } from '../switches.ts';
+import { send } from '../windows/push.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { PrintWindowOperations } from './operations/print-window.ts';
 
 export const printWindowHandlers: HandlersOf<PrintWindowOperations> = {
   async print(choice, bar) {

@@ -1,7 +1,7 @@
 import { QUERY_HELP, sanitiseHtml } from '@veltrane/desktop-core';
+import type { ReadingOperations } from '../../bridge/operations/reading.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { ReadingOperations } from './operations/reading.ts';
 
 export const readingHandlers: HandlersOf<ReadingOperations> = {
   inbox: (accountId, list, view) =>

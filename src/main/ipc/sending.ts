@@ -1,9 +1,11 @@
+import type { SendingOperations } from '../../bridge/operations/sending.ts';
 import { sendComposed, takeBack } from '../drafts/handover.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
-import type { SendingOperations } from './operations/sending.ts';
 
 export const sendingHandlers: HandlersOf<SendingOperations> = {
+  replyDraft: (accountId, message, all) => built('mailbox').replyDraft(accountId, message, { all }),
+  forwardDraft: (accountId, message) => built('mailbox').forwardDraft(accountId, message),
   send: (accountId, message, { id: page }) =>
     sendComposed(built('drafts'), built('mailbox'), { accountId, page, message }),
   cancelSend: (accountId, outboxId) => takeBack(built('drafts'), built('mailbox'), { accountId, outboxId }),

@@ -1,12 +1,12 @@
-import { guessSmtp, SmtpClient } from '../../send/smtp.ts';
-import { refused } from '../../sync/refusals.ts';
 import type {
   CredentialChanged,
   MailboxAdded,
   MailboxRecord,
   NewMailbox,
   SavedServers,
-} from '../ipc/operations/mailboxes.ts';
+} from '../../bridge/operations/mailboxes.ts';
+import { guessSmtp, SmtpClient } from '../../send/smtp.ts';
+import { refused } from '../../sync/refusals.ts';
 import { type Account, configOf, type PlainConfig, requireAccount, saveConfig } from './config.ts';
 import { asPrinted, proveInbox, secureFor, TLS_PORT } from './connect.ts';
 import type { Mailbox } from './index.ts';

@@ -1,8 +1,8 @@
 import { bareAddress, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
+import type { FlagsChanged, ListLeft } from '../../bridge/operations/actions.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
 import { refused } from '../../sync/refusals.ts';
-import type { FlagsChanged, ListLeft } from '../ipc/operations/actions.ts';
 import { tellServer, withImap } from './connect.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import type { Mailbox } from './index.ts';

@@ -146,9 +146,9 @@ test('days away begin and end by the calendar, both included', async (t) => {
 
 test('a choice is kept as it was meant, and a mailbox without one follows the older shared one', (t) => {
   const { mailbox } = testMailbox(t);
-  for (const [name, value] of Object.entries({ ooo_enabled: '1', fwd_enabled: '1', fwd_to: forwarding.to })) {
-    mailbox.setPref(name, value);
-  }
+  mailbox.setPref('ooo_enabled', '1');
+  mailbox.setPref('fwd_enabled', '1');
+  mailbox.setPref('fwd_to', forwarding.to);
   const usual = 'I am away and will reply when I am back.';
   assert.partialDeepStrictEqual(mailbox.awaySettings(1), {
     enabled: true,

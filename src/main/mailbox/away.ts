@@ -1,4 +1,5 @@
-import type { AwayChoice, AwaySettings } from '../ipc/operations/mailboxes.ts';
+import type { AwayChoice, AwaySettings } from '../../bridge/operations/new-mail.ts';
+import type { ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Mailbox } from './index.ts';
 import type { AccountPref } from './prefs.ts';
 
@@ -27,8 +28,8 @@ const USUAL_MESSAGE = 'I am away and will reply when I am back.';
  */
 export function autoSettings(mailbox: Mailbox, accountId: number): AutoSettings {
   const own = (name: AccountPref) => mailbox.accountPref(accountId, name) ?? '';
-  const shared = (name: string) => mailbox.pref(name) ?? '';
-  const forwardShared = (name: string) => (isFirst(mailbox, accountId) ? shared(name) : '');
+  const shared = (name: ProgramPreference) => mailbox.pref(name) ?? '';
+  const forwardShared = (name: ProgramPreference) => (isFirst(mailbox, accountId) ? shared(name) : '');
   return {
     ooo: {
       enabled: (own('oooEnabled') || shared('ooo_enabled')) === '1',

@@ -1,6 +1,6 @@
 import type { DoneRow } from '@veltrane/desktop-core';
+import type { InboxPage } from '../../bridge/operations/reading.ts';
 import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
-import type { InboxPage } from '../ipc/operations/reading.ts';
 import type { Mailbox } from './index.ts';
 
 export type { DoneRow, InboxPage };

@@ -1,7 +1,7 @@
 import { Refusal } from '@veltrane/desktop-core';
+import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import { ImapError, type ImapSession } from '../../sync/imap.ts';
-import type { SyncOutcome as ToldOutcome } from '../ipc/operations/mailboxes.ts';
 import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
 import { applyMutes } from './mutes.ts';

@@ -1,8 +1,8 @@
 import type { MessageRow } from '@veltrane/desktop-core';
+import type { ListedFolder } from '../../bridge/operations/actions.ts';
+import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
 import { refused } from '../../sync/refusals.ts';
-import type { ListedFolder } from '../ipc/operations/actions.ts';
-import type { HeldFolder } from '../ipc/operations/reading.ts';
 import { binsOf, dropLocal, type FlagsChanged, markSeenHere } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';

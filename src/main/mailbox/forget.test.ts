@@ -34,7 +34,7 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
   saveConfig(mailbox, 1, { host: 'imap.example.org', auth: 'google' });
   keepCredential(mailbox, 1, 'google', 'refresh token');
   const ownNames = (id: number) => [...Object.values(accountPrefs(id)), aliasSignatureKey(id, 7)];
-  for (const name of [...ownNames(1), ...ownNames(12), 'rules']) mailbox.setPref(name, 'value');
+  for (const name of [...ownNames(1), ...ownNames(12), 'rules' as const]) mailbox.setPref(name, 'value');
 
   assert.equal(mailbox.forget(1), true);
   // A fetch that is still running must not bring anything back.
@@ -47,7 +47,7 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
   const left = named.filter((table) => store.db.prepare(`SELECT 1 FROM ${table} WHERE account_id = 1`).get());
   assert.deepEqual(left, []);
   assert.ok(ownNames(1).every((name) => mailbox.pref(name) === null));
-  assert.ok([...ownNames(12), 'rules'].every((name) => mailbox.pref(name) === 'value'));
+  assert.ok([...ownNames(12), 'rules' as const].every((name) => mailbox.pref(name) === 'value'));
   assert.equal(store.db.prepare("SELECT COUNT(*) FROM secrets WHERE scope = 'mail:1'").pluck().get(), 0);
   assert.ok(!temporary.holdsOnDisk('Unmistakable'));
   assert.ok(!temporary.holdsOnDisk('imap.example.org'));

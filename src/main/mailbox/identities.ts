@@ -1,5 +1,5 @@
+import type { Identity } from '../../bridge/operations/identities.ts';
 import { ImapError } from '../../sync/imap.ts';
-import type { Identity } from '../ipc/operations/identities.ts';
 import { forgetPreference } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
 import { aliasSignatureKey } from './prefs.ts';

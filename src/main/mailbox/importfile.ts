@@ -1,5 +1,5 @@
-import * as archive from '../archive.ts';
-import type { Imported } from '../ipc/operations/files.ts';
+import type { Imported } from '../../bridge/operations/files.ts';
+import * as archive from '../files/archive.ts';
 import { messageOf } from '../log.ts';
 import { withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';

@@ -1,7 +1,8 @@
 import type { OutboxInvite, OutboxRow, Rule, RuleProposal, SecretStore, Store } from '@veltrane/desktop-core';
+import type { PreferenceName } from '../../bridge/operations/preferences.ts';
 import type { SmtpClient } from '../../send/smtp.ts';
 import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
-import * as archive from '../archive.ts';
+import * as archive from '../files/archive.ts';
 import * as accounts from './accounts.ts';
 import * as actions from './actions.ts';
 import * as autosend from './autosend.ts';
@@ -119,10 +120,10 @@ export class Mailbox {
   // Preferences
 
   /** Null when it was never set. A blank text means the default, like null, and never 0. */
-  pref(name: string): string | null {
+  pref(name: PreferenceName): string | null {
     return prefs.pref(this, name);
   }
-  setPref(name: string, value: string): { name: string; value: string } {
+  setPref(name: PreferenceName, value: string): { name: string; value: string } {
     return prefs.setPref(this, name, value);
   }
   accountPref(accountId: number, name: prefs.AccountPref): string | null {

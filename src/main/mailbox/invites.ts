@@ -7,9 +7,10 @@ import {
   type ParsedMessage,
   parseInvite,
 } from '@veltrane/desktop-core';
+import type { Identity } from '../../bridge/operations/identities.ts';
+import type { MessageInvitation } from '../../bridge/operations/invitations.ts';
 import { calendarText } from '../../sync/body.ts';
 import { refused } from '../../sync/refusals.ts';
-import type { Identity, MessageInvitation } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import type { SendQueued } from './send.ts';

@@ -1,6 +1,6 @@
 import { addressOf, type MessageRow } from '@veltrane/desktop-core';
+import type { Junked, NotJunked } from '../../bridge/operations/actions.ts';
 import { refused } from '../../sync/refusals.ts';
-import type { Junked, NotJunked } from '../ipc/operations/actions.ts';
 import { moveMessages } from './actions.ts';
 import { withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';

@@ -1,5 +1,5 @@
 import { ImapError, refused } from '../../sync/refusals.ts';
-import type { KeyRenewal, SignInGrant } from '../browser-signin.ts';
+import type { KeyRenewal, SignInGrant } from '../sign-in/browser-signin.ts';
 import { configOf, requireAccount, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { OneAtATime } from './one-at-a-time.ts';

@@ -1,5 +1,5 @@
 import type { findLinks, inspectLink, RichNode } from '@veltrane/desktop-core';
-import type { LinkCheck } from '../ipc/operations/reading.ts';
+import type { LinkCheck } from '../../bridge/operations/reading.ts';
 
 interface Link {
   href: string;

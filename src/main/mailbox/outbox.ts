@@ -1,8 +1,8 @@
 import type { OutboxInvite } from '@veltrane/desktop-core';
+import type { FlushSummary, Retried } from '../../bridge/operations/sending.ts';
 import { OutboxRunner } from '../../send/outbox.ts';
 import { guessSmtp, SmtpClient, SmtpError } from '../../send/smtp.ts';
 import { refused } from '../../sync/refusals.ts';
-import type { FlushSummary, Retried } from '../ipc/operations/sending.ts';
 import { messageOf } from '../log.ts';
 import { configOf, requireAccount } from './config.ts';
 import type { Mailbox, SmtpSession } from './index.ts';

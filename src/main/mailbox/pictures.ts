@@ -1,7 +1,7 @@
 import { type Hash, sanitiseHtml, THREAD_KEY } from '@veltrane/desktop-core';
+import type { RemotePicture } from '../../bridge/operations/reading.ts';
 import { ImapError } from '../../sync/imap.ts';
-import { fetchImage } from '../images.ts';
-import type { RemotePicture } from '../ipc/operations/reading.ts';
+import { fetchImage } from '../files/remote-image.ts';
 import { imageKind, safeFilename } from './file-kinds.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';

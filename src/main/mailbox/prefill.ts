@@ -1,4 +1,5 @@
 import { bareAddress, type MessageRow, splitAddresses } from '@veltrane/desktop-core';
+import type { ForwardPrefill, ReplyPrefill } from '../../bridge/operations/sending.ts';
 import {
   composeBody,
   forwardSubject,
@@ -8,7 +9,6 @@ import {
   replyHeaders,
 } from '../../send/answering.ts';
 import { writtenPerson } from '../../sync/people.ts';
-import type { ForwardPrefill, ReplyPrefill } from '../ipc/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, type OpenedMessage, storedMessage } from './reader.ts';
 

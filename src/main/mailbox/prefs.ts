@@ -1,3 +1,4 @@
+import type { PreferenceName } from '../../bridge/operations/preferences.ts';
 import { readPreference, writePreference } from '../preferences.ts';
 import { accountOf } from './config.ts';
 import type { Mailbox } from './index.ts';
@@ -23,7 +24,7 @@ export function accountPrefs(accountId: number) {
     junkFolder: `junk_folder:${accountId}`,
     trashFolder: `trash_folder:${accountId}`,
     muted: `muted:${accountId}`,
-  };
+  } as const;
 }
 
 export type AccountPref = keyof ReturnType<typeof accountPrefs>;
@@ -36,17 +37,17 @@ export interface SettingsApplied {
 }
 
 /** A send-as address's own sign-off. Blank: it signs off with nothing. Never written: it uses the mailbox's. */
-export const aliasSignatureKey = (accountId: number, aliasId: number | '*'): string =>
-  `signature:${accountId}:${aliasId}`;
+export const aliasSignatureKey = (accountId: number, aliasId: number | '*') =>
+  `signature:${accountId}:${aliasId}` as const;
 
 /** Marks of how far this computer has looked: on another one they would make it skip mail. */
 const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen']);
 /** They make the program send mail by itself, so no file ever turns them on. */
 const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
-export const pref = ({ store }: Mailbox, name: string): string | null => readPreference(store, name);
+export const pref = ({ store }: Mailbox, name: PreferenceName): string | null => readPreference(store, name);
 
-export function setPref(mailbox: Mailbox, name: string, value: string): { name: string; value: string } {
+export function setPref(mailbox: Mailbox, name: PreferenceName, value: string): { name: string; value: string } {
   writePreference(mailbox.store, name, value);
   return { name, value };
 }

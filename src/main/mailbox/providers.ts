@@ -1,8 +1,8 @@
 import { resolveMx } from 'node:dns/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { ProviderGuess } from '../../bridge/operations/mailboxes.ts';
 import { MICROSOFT_CLIENT_ID } from '../config.ts';
-import type { ProviderGuess } from '../ipc/operations/mailboxes.ts';
-import { adminConsentUrl } from '../mssignin.ts';
+import { adminConsentUrl } from '../sign-in/mssignin.ts';
 
 type SignInStep = NonNullable<ProviderGuess['steps']>[number];
 

@@ -10,9 +10,9 @@ import {
   sanitiseHtml,
   splitAddresses,
 } from '@veltrane/desktop-core';
+import type { MarkedRead, MessageSummary, OpenedMessage, RichBody, WaysOut } from '../../bridge/operations/reading.ts';
+import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import { unsubscribeOf } from '../../sync/list-unsubscribe.ts';
-import type { MarkedRead, MessageSummary, OpenedMessage, RichBody, WaysOut } from '../ipc/operations/reading.ts';
-import type { MessageRef } from '../ipc/operations/shapes.ts';
 import { messageOf } from '../log.ts';
 import { parseMailto } from '../mailto.ts';
 import { tellServer } from './connect.ts';

@@ -1,5 +1,5 @@
 import { parseQuery, THREAD_KEY } from '@veltrane/desktop-core';
-import type { SearchResult, SpaceReport } from '../ipc/operations/reading.ts';
+import type { SearchResult, SpaceReport } from '../../bridge/operations/reading.ts';
 import type { Mailbox } from './index.ts';
 import { rowToSummary } from './reader.ts';
 

@@ -5,10 +5,10 @@ import { trustTestServers } from '../../../test/support/certificate.ts';
 import { FakeImap } from '../../../test/support/fake-imap.ts';
 import { FakeSmtp } from '../../../test/support/fake-smtp.ts';
 import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
-import * as attach from '../attach.ts';
+import { composedMessage } from '../../bridge/operations/drafts.ts';
 import { sendComposed, takeBack } from '../drafts/handover.ts';
 import { Drafts } from '../drafts/index.ts';
-import { composedMessage } from '../ipc/operations/drafts.ts';
+import * as attach from '../files/attach.ts';
 import { type PlainConfig, saveConfig } from './config.ts';
 import { keepCredential } from './keys.ts';
 

@@ -6,10 +6,10 @@ import {
   prepareOutgoing,
   splitAddresses,
 } from '@veltrane/desktop-core';
+import type { SendQueued } from '../../bridge/operations/sending.ts';
 import { build, type CalendarPart } from '../../send/compose.ts';
 import { refused } from '../../sync/refusals.ts';
-import * as attach from '../attach.ts';
-import type { SendQueued } from '../ipc/operations/identities.ts';
+import * as attach from '../files/attach.ts';
 import { requireAccount } from './config.ts';
 import { identityFor } from './identities.ts';
 import type { Mailbox } from './index.ts';

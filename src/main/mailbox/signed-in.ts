@@ -1,6 +1,6 @@
 import { ImapError, refused } from '../../sync/refusals.ts';
-import type { SignInGrant } from '../browser-signin.ts';
-import { SAY } from '../mssignin.ts';
+import type { SignInGrant } from '../sign-in/browser-signin.ts';
+import { SAY } from '../sign-in/mssignin.ts';
 import { addAccount, type CredentialChanged, type MailboxAdded } from './accounts.ts';
 import { configOf, requireAccount, saveConfig } from './config.ts';
 import { connectWithKey, proveInbox, providerServer } from './connect.ts';

@@ -1,5 +1,5 @@
 import { type Hash, type ParsedMessage, parseMessage, type Store } from '@veltrane/desktop-core';
-import type { OpenedMessage } from '../ipc/operations/reading.ts';
+import type { OpenedMessage } from '../../bridge/operations/reading.ts';
 
 /** Whether the raw bytes of a message are here and are still what was fetched. */
 export function integrityOf(store: Store, hash: Hash | null): OpenedMessage['integrity'] {

@@ -1,5 +1,5 @@
 import { bareAddress, fromHeader, splitAddresses } from '@veltrane/desktop-core';
-import type { AddressSuggestion } from '../ipc/operations/identities.ts';
+import type { AddressSuggestion } from '../../bridge/operations/identities.ts';
 import type { Mailbox } from './index.ts';
 
 export type { AddressSuggestion };

@@ -1,5 +1,5 @@
+import type { PrintChoice, PrinterOffer, Refused } from '../../bridge/operations/print-window.ts';
 import type { WebContents } from '../../shell/index.ts';
-import type { PrintChoice, PrinterOffer, Refused } from '../ipc/operations/print-window.ts';
 import { pagesInWords, WORDS } from './words.ts';
 
 export const MOST_COPIES = 99;

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { PrintShown } from '../../bridge/operations/windows.ts';
 import type { BrowserWindow } from '../../shell/index.ts';
 import { built } from '../frame.ts';
-import type { PrintShown } from '../ipc/operations/files.ts';
-import { createMessageWindow, type MessageWindowOptions } from '../window.ts';
+import { createMessageWindow, type MessageWindowOptions } from '../windows/window.ts';
 import { show } from './index.ts';
 import { WORDS } from './words.ts';
 

@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { app, type BrowserWindow, type WebContents, type WebContentsView } from '../../shell/index.ts';
-import { pageUrl } from '../../shell/pages.ts';
-import type { PrintShown } from '../ipc/operations/files.ts';
 import type {
   PrintChoice,
   PrinterOffer,
   PrintOutcome,
   Refused,
   VersionChosen,
-} from '../ipc/operations/print-window.ts';
+} from '../../bridge/operations/print-window.ts';
+import type { PrintShown } from '../../bridge/operations/windows.ts';
+import { app, type BrowserWindow, type WebContents, type WebContentsView } from '../../shell/index.ts';
+import { pageUrl } from '../../shell/pages.ts';
 import { messageOf, tagged } from '../log.ts';
 import { type AcceptedChoice, optionsFor, readChoice, refuse, sentWords } from './choices.ts';
 import { removeFolder, writeFolder } from './folders.ts';

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import type { PrinterOffer } from '../ipc/operations/print-window.ts';
+import type { PrinterOffer } from '../../bridge/operations/print-window.ts';
 
 const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows';
 const REGISTRY_PATIENCE_MS = 5000;

@@ -1,11 +1,11 @@
 import { pathToFileURL } from 'node:url';
+import { PRESS } from '../../bridge/operations/print-window.ts';
 import { BrowserWindow, type Rectangle, session, WebContentsView } from '../../shell/index.ts';
 import { windowIcon } from '../assets.ts';
-import { behindTheScreen } from '../behind-the-screen.ts';
-import { PRESS } from '../ipc/operations/print-window.ts';
 import { PRINT_BRIDGE } from '../places.ts';
 import { BEHIND } from '../switches.ts';
-import { GROUND, refusePermissions, SHUT_IN } from '../window.ts';
+import { behindTheScreen } from '../windows/behind-the-screen.ts';
+import { GROUND, refusePermissions, SHUT_IN } from '../windows/window.ts';
 import { titleFor } from './words.ts';
 
 /** How tall the bar's page makes the bar. The pages begin where it ends. */

@@ -1,4 +1,4 @@
-import { $ } from './elements.ts';
+import { $ } from '../kit/elements.ts';
 import { accountId, folder, folderKinds, localView, unified } from './state.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { $, icon, make } from './elements.ts';
+import { $, icon, make } from '../kit/elements.ts';
 import { mailRows, markOpen } from './list/row-marks.ts';
 import { rowKeyOf } from './row-keys.ts';
 import { isSoloWindow, items, type Row, setOpen } from './state.ts';

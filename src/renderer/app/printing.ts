@@ -1,5 +1,5 @@
-import { call } from './call.ts';
-import { wentWrong } from './failure.ts';
+import { call } from '../kit/call.ts';
+import { wentWrong } from '../kit/failure.ts';
 
 /** Opens the Print window on a conversation. */
 export async function printConversation(account: number, threadId: string, title: string): Promise<void> {

@@ -1,17 +1,17 @@
-import { messageOf } from './call.ts';
+import { messageOf } from '../kit/call.ts';
+import { $ } from '../kit/elements.ts';
+import { neighbours } from '../kit/neighbours.ts';
+import { said } from '../kit/notices.ts';
+import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
 import { noteTrouble } from './composer/notes.ts';
-import { $ } from './elements.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
-import { neighbours } from './neighbours.ts';
-import { said } from './notices.ts';
 import { paintRail } from './rail/rail.ts';
 import { openSettings } from './settings.ts';
 import { accountId, setView, unified } from './state.ts';
 import { switchAccount } from './switch-mailbox.ts';
-import { counted } from './words.ts';
 
 /** What the main process tells without being asked. Menu commands and right-click actions have files of their own. */
 export function listenForPushes(): void {

@@ -1,7 +1,5 @@
+import type { Conversation } from '../kit/neighbours.ts';
 import { accountId, type Row, unified } from './state.ts';
-
-/** What an action needs to know of a conversation. */
-export type Conversation = Pick<Row, 'threadId' | 'accountId'>;
 
 type Identified = Pick<Row, 'accountId' | 'threadId' | 'folder' | 'uidvalidity' | 'uid'>;
 

@@ -1,4 +1,4 @@
-import { $ } from './elements.ts';
+import { $ } from '../kit/elements.ts';
 import { openSetup } from './setup/setup.ts';
 import { accounts } from './state.ts';
 

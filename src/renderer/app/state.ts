@@ -1,6 +1,6 @@
-import type { RecoveredDraft } from '../../main/ipc/operations/drafts.ts';
-import type { MailboxRecord } from '../../main/ipc/operations/mailboxes.ts';
-import type { MessageRef } from '../../main/ipc/operations/shapes.ts';
+import type { RecoveredDraft } from '../../bridge/operations/drafts.ts';
+import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
+import type { MessageRef } from '../../bridge/operations/shapes.ts';
 
 // What the page knows, under the names by which scripts and checks outside this module read and set it. A function that
 // waits for the main process reads these again afterwards: anything can have changed meanwhile.

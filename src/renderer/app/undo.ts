@@ -1,5 +1,5 @@
-import { $ } from './elements.ts';
-import { nothingWrong } from './failure.ts';
+import { $ } from '../kit/elements.ts';
+import { nothingWrong } from '../kit/failure.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
 
 /** What the undo bar would take back. */

@@ -100,10 +100,10 @@ test('no megabyte of HTML hangs or overflows, and its words are kept', () => {
     ['content ids', repeated((i) => `<img src=cid:${i}>`, 55_000)],
   ];
   for (const [name, html] of cases) {
-    const started = performance.now();
+    const started = process.threadCpuUsage();
     const clean: SanitisedHtml = sanitiseHtml(`${html.join('')}last word`);
     // Far above what any of them takes, far below what a quadratic step would.
-    assert.ok(performance.now() - started < 5000, name);
+    assert.ok(process.threadCpuUsage(started).user < 5_000_000, name);
     assert.ok(levels(clean.nodes) <= 64, name);
     assert.ok(outline(clean.nodes).includes('last word'), name);
   }

@@ -240,11 +240,11 @@ test("strangers' files answer something, and soon", () => {
     `Content-Type: multipart/mixed; boundary=x\n\n${'--x\nContent-Type: multipart/mixed; boundary=x\n\n'.repeat(20_000)}`,
   ];
   for (const text of hostile) {
-    const began = performance.now();
+    const began = process.threadCpuUsage();
     parseIcsFeed(text);
     parseInvite(text);
     icsRefreshHint(text);
-    assert.ok(performance.now() - began < 2_000, text.slice(0, 40));
+    assert.ok(process.threadCpuUsage(began).user < 2_000_000, text.slice(0, 40));
   }
 });
 

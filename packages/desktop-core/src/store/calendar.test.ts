@@ -145,9 +145,9 @@ test("strangers' rules cost little and say when dates are missing", (t) => {
     }
   });
   store.putEvent({ ...MEETING, calendarId, rrule: 'FREQ=DAILY;COUNT=3000' });
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   assert.equal(starts(store, '2030-01-01T00:00Z', '2030-01-08T00:00Z').length, 7);
-  assert.ok(performance.now() - began < 1_000);
+  assert.ok(process.threadCpuUsage(began).user < 1_000_000);
 
   const all = store.occurrences({ from: Date.parse('2026-01-01'), to: Date.parse('2036-01-01') });
   assert.equal(all.length, 1_000);

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { clipboard } from '../../../shell/index.ts';
-import { send } from '../../push.ts';
+import { send } from '../../windows/push.ts';
 import { COLLEAGUE } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
 

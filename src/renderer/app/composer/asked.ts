@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { SecondPress } from '../second-press.ts';
+import { $ } from '../../kit/elements.ts';
+import { SecondPress } from '../../kit/second-press.ts';
 import { dropNote, noteComposer } from './notes.ts';
 
 // What Discard and Send ask before they do it. The next press is the answer.

@@ -1,8 +1,8 @@
-import type { AttachmentChip } from '../../../main/ipc/operations/drafts.ts';
-import { call } from '../call.ts';
-import { $, icon, make } from '../elements.ts';
-import { sayShort } from '../notices.ts';
-import { counted } from '../words.ts';
+import type { AttachmentChip } from '../../../bridge/operations/drafts.ts';
+import { call } from '../../kit/call.ts';
+import { $, icon, make } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
+import { counted } from '../../kit/words.ts';
 import { sayInComposer } from './notes.ts';
 import { isUnderway, type Writing, writing } from './state.ts';
 

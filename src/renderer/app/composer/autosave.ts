@@ -1,5 +1,5 @@
-import type { DraftBinding, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
-import { call, Refusal } from '../call.ts';
+import type { DraftBinding, DraftSnapshot } from '../../../bridge/operations/drafts.ts';
+import { call, Refusal } from '../../kit/call.ts';
 import { clearTrouble, noteComposer, noteTrouble } from './notes.ts';
 import { signOffBlock } from './sign-off.ts';
 import { composerSnapshot } from './snapshot.ts';

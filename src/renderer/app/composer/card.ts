@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import { $ } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
 import { typingEnds } from '../typing-on.ts';
 import { disarmDiscard, disarmSend } from './asked.ts';
 import { paintAttachments, showAttachmentRoom } from './attachments.ts';

@@ -1,7 +1,7 @@
-import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
-import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import type { ReplyEnvelope } from '../../../bridge/operations/index.ts';
+import type { MessageRef } from '../../../bridge/operations/shapes.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
 import { accountId, signature } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { COPY_BOXES, closeComposer, showComposer } from './card.ts';

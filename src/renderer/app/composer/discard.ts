@@ -1,7 +1,7 @@
-import { call } from '../call.ts';
-import { $, onPress } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
-import { sayShort } from '../notices.ts';
+import { call } from '../../kit/call.ts';
+import { $, onPress } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { accountId } from '../state.ts';
 import { discardArmed } from './asked.ts';
 import { hideComposer } from './card.ts';

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { askMailboxes } from '../list/every-mailbox.ts';
 import { refreshList } from '../list/refresh.ts';
 import { accountId, localView } from '../state.ts';

@@ -1,5 +1,5 @@
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
 import { Autosave } from './autosave.ts';
 import { closeComposer, showComposer } from './card.ts';
 import { composerKind } from './composer.ts';

@@ -1,6 +1,6 @@
-import { promptFor } from '../ask.ts';
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { promptFor } from '../../kit/ask.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
 import { attachPastedFiles } from './attachments.ts';
 import { sayInComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';

@@ -1,6 +1,6 @@
-import type { Identity } from '../../../main/ipc/operations/identities.ts';
-import { VTR_ADDRESSES } from '../../addresses.ts';
-import { $, make } from '../elements.ts';
+import type { Identity } from '../../../bridge/operations/identities.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { $, make } from '../../kit/elements.ts';
 import { accounts, addressOfMailbox } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { afterDraftChange } from './draft-count.ts';

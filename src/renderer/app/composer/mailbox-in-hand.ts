@@ -1,4 +1,4 @@
-import { call } from '../call.ts';
+import { call } from '../../kit/call.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, setAccountId, setFromName, setSignature } from '../state.ts';
 /** Takes a row's mailbox in hand without leaving All mailboxes. */

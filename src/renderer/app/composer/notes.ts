@@ -1,6 +1,6 @@
-import { withdrawQuestion } from '../ask.ts';
-import { $ } from '../elements.ts';
-import { sayShort } from '../notices.ts';
+import { withdrawQuestion } from '../../kit/ask.ts';
+import { $ } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
 
 // The composer says what happened to the message in its note, above the fields, and what went wrong or was asked in its
 // error line, below the body.

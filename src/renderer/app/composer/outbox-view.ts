@@ -1,12 +1,12 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
-import { call, messageOf } from '../call.ts';
-import { $, make, textButton } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import { call, messageOf } from '../../kit/call.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { sayShort } from '../../kit/notices.ts';
+import { fmtDate, shortTime } from '../../kit/words.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
-import { sayShort } from '../notices.ts';
 import { accountId } from '../state.ts';
 import { closeUndo, type Undoable, undoable } from '../undo.ts';
-import { fmtDate, shortTime } from '../words.ts';
 import { refreshDraftCount } from './draft-count.ts';
 import { openDraft } from './drafts.ts';
 

@@ -1,10 +1,10 @@
-import { call } from '../call.ts';
-import { openDraft } from '../composer/drafts.ts';
-import { $ } from '../elements.ts';
-import { attempt } from '../failure.ts';
-import { sayShort } from '../notices.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { attempt } from '../../kit/failure.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { accountId, recovered, setRecovered } from '../state.ts';
 import { refreshDraftCount } from './draft-count.ts';
+import { openDraft } from './drafts.ts';
 
 /** The mailbox they lie in. In All mailboxes the one in hand changes with every row that is opened. */
 let recoveredIn = 0;

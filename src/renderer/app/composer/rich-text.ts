@@ -1,5 +1,5 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
-import { make } from '../elements.ts';
+import { make } from '../../kit/elements.ts';
 import { withSpacesKept } from './written-text.ts';
 
 // The words live in the editable element alone. Formatting goes through the browser's own editing commands, which keep

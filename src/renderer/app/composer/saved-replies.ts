@@ -1,6 +1,6 @@
-import { call, messageOf } from '../call.ts';
-import { $, iconButton } from '../elements.ts';
-import { moreMenu } from '../more-menu.ts';
+import { call, messageOf } from '../../kit/call.ts';
+import { $, iconButton } from '../../kit/elements.ts';
+import { moreMenu } from '../../kit/more-menu.ts';
 import { sayInComposer } from './notes.ts';
 import { select, selectionIn } from './rich-text.ts';
 import { withSpacesKept, writtenText } from './written-text.ts';

@@ -1,11 +1,11 @@
-import type { ComposedMessage } from '../../../main/ipc/operations/drafts.ts';
-import type { SendQueued } from '../../../main/ipc/operations/identities.ts';
-import { call, messageOf, Refusal } from '../call.ts';
-import { $, onPress } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import type { ComposedMessage } from '../../../bridge/operations/drafts.ts';
+import type { SendQueued } from '../../../bridge/operations/sending.ts';
+import { call, messageOf, Refusal } from '../../kit/call.ts';
+import { $, onPress } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { tomorrowMorning } from '../../kit/times.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, addressOfMailbox } from '../state.ts';
-import { tomorrowMorning } from '../times.ts';
 import { offerUndo } from '../undo.ts';
 import { askBeforeSending, disarmSend, sendAsked } from './asked.ts';
 import { COPY_BOXES, hideComposer, keepInDrafts, lockFields, paintCopyRows } from './card.ts';

@@ -1,5 +1,5 @@
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
 import { VtrEditor } from './rich-text.ts';
 import type { Writing } from './state.ts';
 

@@ -1,5 +1,5 @@
-import type { DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
-import { $ } from '../elements.ts';
+import type { DraftSnapshot } from '../../../bridge/operations/drafts.ts';
+import { $ } from '../../kit/elements.ts';
 import { writing } from './state.ts';
 import { writtenText } from './written-text.ts';
 

@@ -1,4 +1,4 @@
-import type { AttachmentChip, DraftSnapshot } from '../../../main/ipc/operations/drafts.ts';
+import type { AttachmentChip, DraftSnapshot } from '../../../bridge/operations/drafts.ts';
 import { typingBegins } from '../typing-on.ts';
 import type { Autosave } from './autosave.ts';
 

@@ -1,5 +1,5 @@
-import { VTR_ADDRESSES } from '../../addresses.ts';
-import { suggestPeople } from '../suggested-people.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { suggestPeople } from '../../kit/suggested-people.ts';
 import { addressBox, touchDraft } from './snapshot.ts';
 import { composerAccount } from './state.ts';
 

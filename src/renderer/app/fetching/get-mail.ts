@@ -1,9 +1,9 @@
-import type { SyncOutcome } from '../../../main/ipc/operations/mailboxes.ts';
-import { call, codeOf, messageOf } from '../call.ts';
-import { $ } from '../elements.ts';
-import { nothingWrong, wentWrong } from '../failure.ts';
+import type { SyncOutcome } from '../../../bridge/operations/fetching.ts';
+import { call, codeOf, messageOf } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { nothingWrong, wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';

@@ -1,9 +1,9 @@
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { said } from '../../kit/notices.ts';
+import { counted } from '../../kit/words.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
-import { counted } from '../words.ts';
 
 /** What is read of a fetch's outcome. */
 interface Fetched {

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 
 /** Cards that cover the page, topmost first, each with the button that closes it. Other views have cards of their own. */
 const CARDS: readonly (readonly [card: string, close: string])[] = [

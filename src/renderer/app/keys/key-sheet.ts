@@ -1,5 +1,5 @@
-import { $, make } from '../elements.ts';
-import { neighbours } from '../neighbours.ts';
+import { $, make } from '../../kit/elements.ts';
+import { neighbours } from '../../kit/neighbours.ts';
 
 type KeyRow = readonly [label: string, keys: string];
 

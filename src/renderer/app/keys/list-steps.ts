@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { openThread } from '../reader/reader.ts';
 import { openIndex } from '../state.ts';
 

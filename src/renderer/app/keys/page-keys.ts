@@ -1,12 +1,12 @@
+import { $ } from '../../kit/elements.ts';
+import { laterToday } from '../../kit/times.ts';
 import { closeComposer } from '../composer/card.ts';
 import { closeOutbox } from '../composer/outbox-view.ts';
 import { sendDraft } from '../composer/sending.ts';
-import { $ } from '../elements.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
 import { closeSettings } from '../settings.ts';
 import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
-import { laterToday } from '../times.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { closeMove, openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 
 /** In reading order, which is not the order of the markup when the reader lies below. */
 const PANES = ['folder-list', 'list', 'reader'];

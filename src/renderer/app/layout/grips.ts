@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { savePref } from '../preferences.ts';
+import { $ } from '../../kit/elements.ts';
+import { savePref } from '../../kit/preferences.ts';
 
 /** The narrowest the message list is ever made, in pixels. */
 export const LIST_MIN = 260;
@@ -20,7 +20,8 @@ export function cssPx(name: string, otherwise: number): number {
 }
 
 const variableOf = (grip: HTMLElement): string => grip.dataset.var ?? '--mail-list-w';
-const prefOf = (grip: HTMLElement): string => grip.dataset.pref ?? 'list_w';
+const WIDTHS = ['list_w', 'cal_day_w', 'people_w'] as const;
+export const prefOf = ({ dataset }: HTMLElement) => WIDTHS.find((name) => name === dataset.pref) ?? 'list_w';
 const floorOf = ({ dataset }: HTMLElement): number => (dataset.floor ? cssPx(dataset.floor, LIST_MIN) : LIST_MIN);
 const againstOf = ({ dataset }: HTMLElement): number =>
   dataset.against ? cssPx(dataset.against, READER_MIN) : READER_MIN;

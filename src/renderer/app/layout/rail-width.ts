@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { savePref } from '../preferences.ts';
+import { $ } from '../../kit/elements.ts';
+import { savePref } from '../../kit/preferences.ts';
 import { clampListWidth, cssPx } from './grips.ts';
 
 /** A window this wide or narrower leaves no room for the words of the rail. */

@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { savePref } from '../preferences.ts';
+import { $ } from '../../kit/elements.ts';
+import { savePref } from '../../kit/preferences.ts';
 import { isSoloWindow } from '../state.ts';
 import { clampListWidth } from './grips.ts';
 

@@ -1,6 +1,6 @@
-import { readPref } from '../preferences.ts';
+import { readPref } from '../../kit/preferences.ts';
 import { isSoloWindow } from '../state.ts';
-import { GRIPS, paneWidthNow, sayWhereTheGripIs, setSplit } from './grips.ts';
+import { GRIPS, paneWidthNow, prefOf, sayWhereTheGripIs, setSplit } from './grips.ts';
 import { setRailAsked } from './rail-width.ts';
 import { drawReader } from './reading-pane.ts';
 
@@ -12,12 +12,16 @@ export function restoreLayout(): void {
 }
 
 async function restoreReadingPane(): Promise<void> {
-  const [off, place, compact] = await Promise.all(['reader_off', 'reader_place', 'list_compact'].map(readPref));
+  const [off, place, compact] = await Promise.all([
+    readPref('reader_off'),
+    readPref('reader_place'),
+    readPref('list_compact'),
+  ]);
   drawReader({ off: off !== '', place: place === 'below' ? 'below' : 'right', compact: compact !== '' });
 }
 
 async function restoreWidth(grip: HTMLElement): Promise<void> {
-  const width = Number(await readPref(grip.dataset.pref ?? ''));
+  const width = Number(await readPref(prefOf(grip)));
   if (width > 0) setSplit(grip, width);
   else sayWhereTheGripIs(paneWidthNow(grip), grip);
 }

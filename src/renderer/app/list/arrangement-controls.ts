@@ -1,12 +1,12 @@
-import { $ } from '../elements.ts';
-import { arrangement, FILTERS, paintTools, SORTS } from '../list/arrangement.ts';
-import { clearPicked } from '../list/picks.ts';
-import { refreshList } from '../list/refresh.ts';
-import { readPref, savePref } from '../preferences.ts';
+import { $ } from '../../kit/elements.ts';
+import { readPref, savePref } from '../../kit/preferences.ts';
+import { arrangement, FILTERS, paintTools, SORTS } from './arrangement.ts';
+import { clearPicked } from './picks.ts';
+import { refreshList } from './refresh.ts';
 
 /** Before the first list is drawn. Names that no longer exist would narrow the list with no chip to undo it. */
 export async function restoreArrangement(): Promise<void> {
-  const [sort = '', filters = ''] = await Promise.all(['list-sort', 'list-filters'].map(readPref));
+  const [sort = '', filters = ''] = await Promise.all([readPref('list-sort'), readPref('list-filters')]);
   if (Object.hasOwn(SORTS, sort)) arrangement.sort = sort;
   for (const name of filters.split(',')) if (Object.hasOwn(FILTERS, name)) arrangement.filters.add(name);
   paintTools();

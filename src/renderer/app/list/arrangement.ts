@@ -1,5 +1,5 @@
-import { VTR_ADDRESSES } from '../../addresses.ts';
-import { $ } from '../elements.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { $ } from '../../kit/elements.ts';
 import type { Row } from '../state.ts';
 
 type RowOrder = (one: Row, other: Row) => number;

@@ -1,8 +1,8 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
+import { SecondPress } from '../../kit/second-press.ts';
+import { counted } from '../../kit/words.ts';
 import { inBin } from '../on-screen.ts';
-import { SecondPress } from '../second-press.ts';
 import { picked } from '../state.ts';
-import { counted } from '../words.ts';
 /** Armed for exactly these conversations, and for where they would go. */
 export const bulkDeleteArmed = new SecondPress(() => paintBulk());
 

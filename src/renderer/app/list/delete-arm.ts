@@ -1,6 +1,6 @@
+import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
-import { SecondPress } from '../second-press.ts';
 import { items } from '../state.ts';
 import { mailRows } from './row-marks.ts';
 /** One arm for the whole page, whichever button or key set it. */

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { mailboxOnScreen, searchedFor } from '../on-screen.ts';
 import { folder, localView, state } from '../state.ts';
 import { arrangement } from './arrangement.ts';

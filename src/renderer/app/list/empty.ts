@@ -1,5 +1,5 @@
-import { $, icon, make } from '../elements.ts';
-import { sayShort } from '../notices.ts';
+import { $, icon, make } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
 
 /** What stands in place of rows. Null: there are some. */
 export function paintEmpty(text: string | null, iconName = 'inbox'): void {

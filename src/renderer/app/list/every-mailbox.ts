@@ -1,5 +1,5 @@
-import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
-import { call } from '../call.ts';
+import type { ReplyEnvelope } from '../../../bridge/operations/index.ts';
+import { call } from '../../kit/call.ts';
 import { accountId, accounts, type Row, unified } from '../state.ts';
 import { orderNow } from './arrangement.ts';
 

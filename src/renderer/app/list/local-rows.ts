@@ -1,10 +1,10 @@
 import type { DoneRow, DraftListRow } from '@veltrane/desktop-core/records';
-import { VTR_ADDRESSES } from '../../addresses.ts';
-import { icon, make, textButton } from '../elements.ts';
-import { noteAboveList } from '../notices.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { icon, make, textButton } from '../../kit/elements.ts';
+import { noteAboveList } from '../../kit/notices.ts';
+import { displayName, shortTime } from '../../kit/words.ts';
 import { acctOf } from '../row-keys.ts';
 import { unified } from '../state.ts';
-import { displayName, shortTime } from '../words.ts';
 import { drawRows } from './draw.ts';
 import { paintEmpty } from './empty.ts';
 import { mailboxChip } from './row-words.ts';

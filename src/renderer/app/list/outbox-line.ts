@@ -1,10 +1,10 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
-import { call } from '../call.ts';
-import { $, textButton } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
-import { sayShort } from '../notices.ts';
+import { call } from '../../kit/call.ts';
+import { $, textButton } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { sayShort } from '../../kit/notices.ts';
+import { counted } from '../../kit/words.ts';
 import { accountId } from '../state.ts';
-import { counted } from '../words.ts';
 
 /** Nobody tells the page that a message has gone, so the line looks again while something waits. */
 const SOONEST_LOOK_MS = 5000;

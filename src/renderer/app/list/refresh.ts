@@ -1,11 +1,11 @@
-import { $, make } from '../elements.ts';
-import { noteAboveList } from '../notices.ts';
+import { $, make } from '../../kit/elements.ts';
+import { noteAboveList } from '../../kit/notices.ts';
+import { counted } from '../../kit/words.ts';
 import { searchedFor } from '../on-screen.ts';
 import { paintBinLine } from '../rail/bin-line.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { folder, isSoloWindow, localView, type Row, setItems, state, unified } from '../state.ts';
-import { counted } from '../words.ts';
 import { arrange, arrangement, filteredAwayText } from './arrangement.ts';
 import { COURT_WORDS } from './courts.ts';
 import { drawRows } from './draw.ts';

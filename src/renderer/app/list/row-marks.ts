@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 /** Rows of the list, not the lines between them. */

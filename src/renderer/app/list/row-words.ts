@@ -1,7 +1,7 @@
-import { VTR_ADDRESSES } from '../../addresses.ts';
-import { make } from '../elements.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { make } from '../../kit/elements.ts';
+import { displayName, hueFor } from '../../kit/words.ts';
 import { accounts, addressOfMailbox, type Row } from '../state.ts';
-import { displayName, hueFor } from '../words.ts';
 
 const HOUR = 60 * 60 * 1000;
 const DAY = 24 * HOUR;

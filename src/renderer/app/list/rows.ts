@@ -1,7 +1,7 @@
-import { avatar, icon, make } from '../elements.ts';
+import { avatar, icon, make } from '../../kit/elements.ts';
+import { counted, shortTime } from '../../kit/words.ts';
 import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
 import { localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
-import { counted, shortTime } from '../words.ts';
 import { COURT_WORDS } from './courts.ts';
 import { paintDeleteArm } from './delete-arm.ts';
 import { drawRows } from './draw.ts';

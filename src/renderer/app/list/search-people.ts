@@ -1,6 +1,6 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
+import { suggestPeople } from '../../kit/suggested-people.ts';
 import { accountId } from '../state.ts';
-import { suggestPeople } from '../suggested-people.ts';
 import { searchFor } from './search.ts';
 import { typedPerson } from './search-words.ts';
 

@@ -1,6 +1,6 @@
-import { call } from '../call.ts';
-import { $, iconButton, make, textButton } from '../elements.ts';
-import { moreMenu } from '../more-menu.ts';
+import { call } from '../../kit/call.ts';
+import { $, iconButton, make, textButton } from '../../kit/elements.ts';
+import { moreMenu } from '../../kit/more-menu.ts';
 import { folderPath } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
 import { localView, setView } from '../state.ts';

@@ -1,4 +1,4 @@
-import { $, make, textButton } from '../elements.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 /** The last search of the server. It belongs to one query in one view. */
 export interface ServerSearch {

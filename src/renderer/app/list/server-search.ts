@@ -1,6 +1,6 @@
-import { call, messageOf } from '../call.ts';
+import { call, messageOf } from '../../kit/call.ts';
+import { counted } from '../../kit/words.ts';
 import { searchedFor } from '../on-screen.ts';
-import { counted } from '../words.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
 import { refreshList } from './refresh.ts';
 import {

@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { COURTS, type Court, draggingMail, folder, setDraggingMail } from '../state.ts';
 import { showAllMailboxes, switchAccount } from '../switch-mailbox.ts';
 import { dropOnFolder } from '../triage/moving.ts';

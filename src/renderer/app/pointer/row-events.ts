@@ -1,16 +1,16 @@
+import { $, make } from '../../kit/elements.ts';
+import { attempt } from '../../kit/failure.ts';
+import { laterToday } from '../../kit/times.ts';
+import { counted } from '../../kit/words.ts';
 import { openDraft } from '../composer/drafts.ts';
-import { $, make } from '../elements.ts';
-import { attempt } from '../failure.ts';
 import { pickHere } from '../list/picks.ts';
 import { searchServerFor } from '../list/server-search.ts';
 import { openThread } from '../reader/reader.ts';
 import { acctOf, pickKeyOf } from '../row-keys.ts';
 import { draggingMail, items, picked, type Row, setDraggingMail } from '../state.ts';
-import { laterToday } from '../times.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { starRow } from '../triage/stars.ts';
 import { markDone, putBack, snoozeThread } from '../triage/triage.ts';
-import { counted } from '../words.ts';
 
 // One listener for the whole list: its rows come and go.
 

@@ -1,5 +1,5 @@
+import { $ } from '../../kit/elements.ts';
 import { undoSend } from '../composer/outbox-view.ts';
-import { $ } from '../elements.ts';
 import { undoDone, undoSnooze } from '../triage/triage.ts';
 import { undoable } from '../undo.ts';
 

@@ -1,6 +1,6 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
+import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
-import { SecondPress } from '../second-press.ts';
 import { accountId, folder } from '../state.ts';
 import { folderLabel } from './folder-names.ts';
 /** It is armed for one folder of one mailbox. */

@@ -1,6 +1,6 @@
-import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
-import { call } from '../call.ts';
-import { $, icon, make } from '../elements.ts';
+import type { HeldFolder } from '../../../bridge/operations/reading.ts';
+import { call } from '../../kit/call.ts';
+import { $, icon, make } from '../../kit/elements.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
 import { folderLabel } from './folder-names.ts';

@@ -1,5 +1,5 @@
-import type { MailboxRecord } from '../../../main/ipc/operations/mailboxes.ts';
-import { $ } from '../elements.ts';
+import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
+import { $ } from '../../kit/elements.ts';
 import { refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
 import { finishSigningIn, providerName, signingInWith } from '../signing-in.ts';
 import { accounts } from '../state.ts';

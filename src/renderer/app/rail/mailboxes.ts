@@ -1,4 +1,4 @@
-import { $, icon, make } from '../elements.ts';
+import { $, icon, make } from '../../kit/elements.ts';
 import { accountId, accounts, unified } from '../state.ts';
 import { paintMailboxAlert } from './mailbox-alert.ts';
 import { paintSessionNote } from './session-note.ts';

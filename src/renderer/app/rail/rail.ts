@@ -1,4 +1,4 @@
-import { $ } from '../elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { folder, localView, state } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
 

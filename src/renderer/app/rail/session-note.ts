@@ -1,5 +1,5 @@
-import { $ } from '../elements.ts';
-import { sayShort } from '../notices.ts';
+import { $ } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { accounts } from '../state.ts';
 
 /** Mailboxes whose password is gone when the program closes. They work, so this is no alert. */

@@ -1,8 +1,8 @@
 import type { AttachmentInfo } from '@veltrane/desktop-core/records';
-import type { PreviewAnswer } from '../../../main/ipc/operations/files.ts';
-import { call } from '../call.ts';
-import { icon, make, textButton } from '../elements.ts';
-import { counted } from '../words.ts';
+import type { PreviewAnswer } from '../../../bridge/operations/files.ts';
+import { call } from '../../kit/call.ts';
+import { icon, make, textButton } from '../../kit/elements.ts';
+import { counted } from '../../kit/words.ts';
 import type { ReadMessage } from './read-message.ts';
 
 /** Parts for programs: signatures, and the calendar file that the invitation card is made of. */

@@ -1,10 +1,10 @@
-import type { MessageInvitation } from '../../../main/ipc/operations/identities.ts';
-import { call } from '../call.ts';
-import { icon, make, textButton } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import type { MessageInvitation } from '../../../bridge/operations/invitations.ts';
+import { call } from '../../kit/call.ts';
+import { icon, make, textButton } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { neighbours } from '../../kit/neighbours.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
-import { neighbours } from '../neighbours.ts';
-import { sayShort } from '../notices.ts';
 import type { ReadMessage } from './read-message.ts';
 
 const ANSWERS = [

@@ -1,5 +1,5 @@
-import type { LinkCheck } from '../../../main/ipc/operations/reading.ts';
-import { icon, make, textButton } from '../elements.ts';
+import type { LinkCheck } from '../../../bridge/operations/reading.ts';
+import { icon, make, textButton } from '../../kit/elements.ts';
 import { openOutside } from './mail-link.ts';
 
 /** Where the message's links really go, and what about them misleads. It warns and never stops anybody. */

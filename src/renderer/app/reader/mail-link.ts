@@ -1,4 +1,4 @@
-import { make } from '../elements.ts';
+import { make } from '../../kit/elements.ts';
 
 /** The main process opens web and mail addresses, and no others. */
 export async function openOutside(address: string): Promise<boolean> {

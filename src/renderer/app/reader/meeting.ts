@@ -1,8 +1,8 @@
-import { $ } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
-import { neighbours } from '../neighbours.ts';
+import { $ } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { neighbours } from '../../kit/neighbours.ts';
+import { justTheAddress } from '../../kit/words.ts';
 import { accounts } from '../state.ts';
-import { justTheAddress } from '../words.ts';
 import type { ReadMessage } from './read-message.ts';
 
 /** Everybody who wrote or got one of these messages, once each, without the person. */

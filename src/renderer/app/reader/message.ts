@@ -1,8 +1,8 @@
-import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
-import { avatar, make, textButton } from '../elements.ts';
-import { sayShort } from '../notices.ts';
+import type { OpenedMessage } from '../../../bridge/operations/reading.ts';
+import { avatar, make, textButton } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
+import { displayName, fmtDate, justTheAddress } from '../../kit/words.ts';
 import { accounts, drawnForPaper } from '../state.ts';
-import { displayName, fmtDate, justTheAddress } from '../words.ts';
 import { arrivesLater } from './arrivals.ts';
 import { attachmentList } from './attachments.ts';
 import { paintInvite } from './invitation.ts';

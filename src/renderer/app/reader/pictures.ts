@@ -1,8 +1,8 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
-import type { RichBody } from '../../../main/ipc/operations/reading.ts';
-import { call } from '../call.ts';
-import { icon, make, textButton } from '../elements.ts';
-import { counted } from '../words.ts';
+import type { RichBody } from '../../../bridge/operations/reading.ts';
+import { call } from '../../kit/call.ts';
+import { icon, make, textButton } from '../../kit/elements.ts';
+import { counted } from '../../kit/words.ts';
 import { arrivesLater } from './arrivals.ts';
 import type { ReadMessage } from './read-message.ts';
 

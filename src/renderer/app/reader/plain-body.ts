@@ -1,5 +1,5 @@
-import type { LinkCheck } from '../../../main/ipc/operations/reading.ts';
-import { make } from '../elements.ts';
+import type { LinkCheck } from '../../../bridge/operations/reading.ts';
+import { make } from '../../kit/elements.ts';
 import { mailLink } from './mail-link.ts';
 
 const MAY_BE_LINK = /\b(?:https?:\/\/|mailto:)[^\s<>"“”«»]+/gi;

@@ -1,4 +1,4 @@
-import type { MessageRef } from '../../../main/ipc/operations/shapes.ts';
+import type { MessageRef } from '../../../bridge/operations/shapes.ts';
 
 /**
  * A message as the reader names it to the main process. It keeps the mailbox it was opened in: another one can be in

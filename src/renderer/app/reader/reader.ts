@@ -1,13 +1,13 @@
-import type { OpenedMessage } from '../../../main/ipc/operations/reading.ts';
-import { call } from '../call.ts';
+import type { OpenedMessage } from '../../../bridge/operations/reading.ts';
+import { call } from '../../kit/call.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
+import { neighbours } from '../../kit/neighbours.ts';
+import { counted, displayName } from '../../kit/words.ts';
 import { adoptMailbox } from '../composer/mailbox-in-hand.ts';
-import { $, make, textButton } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
-import { neighbours } from '../neighbours.ts';
 import { nowOpen, reading, showNothing } from '../open-conversation.ts';
 import { acctOf } from '../row-keys.ts';
 import { accountId, drawnForPaper, googleKeepsMail, items, printOnlyLatest, type Row } from '../state.ts';
-import { counted, displayName } from '../words.ts';
 import { actionBar } from './actions.ts';
 import { messageBlock } from './message.ts';
 import type { ReadMessage } from './read-message.ts';

@@ -1,5 +1,5 @@
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
 import { renderRows } from '../list/rows.ts';
 import { showNothing } from '../open-conversation.ts';
 import { accountId, COURTS, type Row, setItems } from '../state.ts';

@@ -1,13 +1,13 @@
-import type { WaysOut } from '../../../main/ipc/operations/reading.ts';
-import { call } from '../call.ts';
+import type { WaysOut } from '../../../bridge/operations/reading.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { said } from '../../kit/notices.ts';
+import { displayName, justTheAddress } from '../../kit/words.ts';
 import { openComposer } from '../composer/composer.ts';
-import { $ } from '../elements.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { items, openIndex } from '../state.ts';
 import { afterLeaving, leavingPlan } from '../triage/leaving.ts';
 import { offerUndo } from '../undo.ts';
-import { displayName, justTheAddress } from '../words.ts';
 import { openOutside } from './mail-link.ts';
 import type { ReadMessage } from './read-message.ts';
 

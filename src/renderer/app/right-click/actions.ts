@@ -1,10 +1,10 @@
-import type { ContextHint } from '../../../main/ipc/operations/index.ts';
+import type { ContextHint } from '../../../bridge/operations/index.ts';
+import { attempt } from '../../kit/failure.ts';
+import { neighbours } from '../../kit/neighbours.ts';
+import { said } from '../../kit/notices.ts';
 import { composerEditor } from '../composer/editor.ts';
-import { attempt } from '../failure.ts';
 import { syncNow } from '../fetching/get-mail.ts';
 import { searchFor } from '../list/search.ts';
-import { neighbours } from '../neighbours.ts';
-import { said } from '../notices.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items, type Row } from '../state.ts';
 import {

@@ -1,19 +1,19 @@
-import { confirmFor } from '../ask.ts';
-import { call } from '../call.ts';
+import { confirmFor } from '../../kit/ask.ts';
+import { call } from '../../kit/call.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
+import { tomorrowMorning } from '../../kit/times.ts';
+import { justTheAddress } from '../../kit/words.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
-import { wentWrong } from '../failure.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { printConversation } from '../printing.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { acctOf } from '../row-keys.ts';
 import type { Row } from '../state.ts';
-import { tomorrowMorning } from '../times.ts';
 import { deleteForGood } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
 import { markDone, muteConversation } from '../triage/triage.ts';
-import { justTheAddress } from '../words.ts';
 
 const redrawList = (): Promise<void> => refreshList().catch(() => {});
 

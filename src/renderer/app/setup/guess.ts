@@ -1,7 +1,7 @@
-import type { ProviderGuess } from '../../../main/ipc/operations/mailboxes.ts';
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
-import { sayShort } from '../notices.ts';
+import type { ProviderGuess } from '../../../bridge/operations/mailboxes.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { signingInWith } from '../signing-in.ts';
 import { setPassShape } from './password-shape.ts';
 import { paintSteps } from './steps.ts';

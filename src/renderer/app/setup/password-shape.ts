@@ -1,6 +1,6 @@
-import type { ProviderGuess } from '../../../main/ipc/operations/mailboxes.ts';
-import { $ } from '../elements.ts';
-import { counted } from '../words.ts';
+import type { ProviderGuess } from '../../../bridge/operations/mailboxes.ts';
+import { $ } from '../../kit/elements.ts';
+import { counted } from '../../kit/words.ts';
 
 export type PasswordShape = NonNullable<ProviderGuess['shape']>;
 

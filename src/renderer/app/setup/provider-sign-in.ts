@@ -1,5 +1,5 @@
-import type { MailboxAdded } from '../../../main/ipc/operations/mailboxes.ts';
-import { call } from '../call.ts';
+import type { MailboxAdded } from '../../../bridge/operations/mailboxes.ts';
+import { call } from '../../kit/call.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
 import { type SignInProvider, setSigningInWith, signingInWith } from '../signing-in.ts';
 import { paintConnect } from './guess.ts';

@@ -1,9 +1,9 @@
-import { call, codeOf, messageOf } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call, codeOf, messageOf } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { said, sayShort } from '../../kit/notices.ts';
 import { syncNow } from '../fetching/get-mail.ts';
 import { paintEmpty } from '../list/empty.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said, sayShort } from '../notices.ts';
 import { paintAccounts } from '../rail/mailboxes.ts';
 import { finishSigningIn, type SignInProvider, signingInWith } from '../signing-in.ts';
 import { addressOfMailbox, setAccounts } from '../state.ts';

@@ -1,6 +1,6 @@
-import { call, codeOf, messageOf } from '../call.ts';
-import { $ } from '../elements.ts';
-import { nothingWrong } from '../failure.ts';
+import { call, codeOf, messageOf } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { nothingWrong } from '../../kit/failure.ts';
 import { fetchTheRest, syncNow } from '../fetching/get-mail.ts';
 import { closeThePasswordBox, openThePasswordBox, passwordFor } from '../rail/mailbox-alert.ts';
 import { paintAccounts } from '../rail/mailboxes.ts';

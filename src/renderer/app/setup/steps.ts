@@ -1,7 +1,7 @@
-import type { ProviderGuess } from '../../../main/ipc/operations/mailboxes.ts';
+import type { ProviderGuess } from '../../../bridge/operations/mailboxes.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { openComposer } from '../composer/composer.ts';
-import { $, make, textButton } from '../elements.ts';
-import { sayShort } from '../notices.ts';
 import { accounts } from '../state.ts';
 
 /** The steps on screen as plain text, to copy or to send. */

@@ -1,8 +1,8 @@
-import { call } from '../call.ts';
-import { $, onPress } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import { call } from '../../kit/call.ts';
+import { $, onPress } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { inBin } from '../on-screen.ts';
 import { binArmed, binOnScreen } from '../rail/bin-line.ts';
 import { folderLabel } from '../rail/folder-names.ts';

@@ -1,7 +1,8 @@
+import type { Conversation } from '../../kit/neighbours.ts';
+import { said } from '../../kit/notices.ts';
 import { armFor, deleteArmed } from '../list/delete-arm.ts';
-import { said } from '../notices.ts';
 import { inBin } from '../on-screen.ts';
-import { type Conversation, conversationKey } from '../row-keys.ts';
+import { conversationKey } from '../row-keys.ts';
 import type { Row } from '../state.ts';
 import { fileAway, sayMoved } from './triage.ts';
 

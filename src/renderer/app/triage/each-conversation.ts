@@ -1,4 +1,4 @@
-import { wentWrong } from '../failure.ts';
+import { wentWrong } from '../../kit/failure.ts';
 import { repaintPicked } from '../list/picks.ts';
 import { unpickKey } from '../row-keys.ts';
 import { picked } from '../state.ts';

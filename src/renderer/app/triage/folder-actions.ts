@@ -1,9 +1,9 @@
-import { confirmFor, promptFor } from '../ask.ts';
-import { call } from '../call.ts';
-import { wentWrong } from '../failure.ts';
+import { confirmFor, promptFor } from '../../kit/ask.ts';
+import { call } from '../../kit/call.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { folderLabel } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
 import { accountId, folder, folderKinds, setView } from '../state.ts';

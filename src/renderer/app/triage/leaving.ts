@@ -1,9 +1,10 @@
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import type { Conversation } from '../../kit/neighbours.ts';
+import { readPref } from '../../kit/preferences.ts';
 import { mailRows } from '../list/row-marks.ts';
 import { clearReader, reading } from '../open-conversation.ts';
-import { readPref } from '../preferences.ts';
-import { type Conversation, conversationKey, rowKeyOf } from '../row-keys.ts';
+import { conversationKey, rowKeyOf } from '../row-keys.ts';
 import { items, openId, openIndex } from '../state.ts';
 
 // Where the person goes when a conversation leaves the list.

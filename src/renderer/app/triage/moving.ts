@@ -1,10 +1,10 @@
-import type { HeldFolder } from '../../../main/ipc/operations/reading.ts';
-import { call } from '../call.ts';
-import { $, make } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import type { HeldFolder } from '../../../bridge/operations/reading.ts';
+import { call } from '../../kit/call.ts';
+import { $, make } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { folderLabel, folderPath } from '../rail/folder-names.ts';
 import { acctOf, unpickKey } from '../row-keys.ts';

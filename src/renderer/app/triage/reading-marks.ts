@@ -1,7 +1,7 @@
-import { call } from '../call.ts';
-import { wentWrong } from '../failure.ts';
+import { call } from '../../kit/call.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
-import { said } from '../notices.ts';
 import { clearReader } from '../open-conversation.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';

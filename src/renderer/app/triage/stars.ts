@@ -1,9 +1,9 @@
-import { call } from '../call.ts';
-import { $, icon, make } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import { call } from '../../kit/call.ts';
+import { $, icon, make } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailRows, markStar } from '../list/row-marks.ts';
-import { said } from '../notices.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
 import { items, openId, type Row } from '../state.ts';
 

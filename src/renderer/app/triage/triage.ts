@@ -1,16 +1,17 @@
-import type { ReplyEnvelope } from '../../../main/ipc/operations/index.ts';
-import { call } from '../call.ts';
-import { $ } from '../elements.ts';
-import { wentWrong } from '../failure.ts';
+import type { ReplyEnvelope } from '../../../bridge/operations/index.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import type { Conversation } from '../../kit/neighbours.ts';
+import { said, sayShort } from '../../kit/notices.ts';
+import { shortTime } from '../../kit/words.ts';
 import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
-import { said, sayShort } from '../notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
-import { acctOf, type Conversation, conversationKey, rowKeyOf } from '../row-keys.ts';
+import { acctOf, conversationKey, rowKeyOf } from '../row-keys.ts';
 import { items, openIndex, type Row } from '../state.ts';
 import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
-import { shortTime } from '../words.ts';
 import { afterLeaving, type LeavingPlan, leavingPlan } from './leaving.ts';
 
 const redrawn = (): Promise<void> => refreshList().catch(() => {});

@@ -1,0 +1,88 @@
+// Runs before the page of every mail window, in a scope that the page cannot reach. Sandboxed: the bundle may require
+// 'electron' and nothing else.
+import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { channelOf, operations } from './operations/index.ts';
+import type { Pushes, Subscriptions } from './operations/pushes.ts';
+import { exactlyTrue, record, type Shape, shaped, text, textOrNull, textUpTo, wordOf } from './operations/shapes.ts';
+
+const hear = <Channel extends keyof Pushes>(
+  channel: Channel,
+  listener: (payload: Pushes[Channel]) => void,
+): (() => void) => {
+  const heard = (_event: unknown, payload: Pushes[Channel]): void => listener(payload);
+  ipcRenderer.on(channel, heard);
+  return () => {
+    ipcRenderer.removeListener(channel, heard);
+  };
+};
+
+const subscriptions: Subscriptions = {
+  onUpdateReady: (callback) => hear('vtr:update-ready', (version) => callback(text(version))),
+  onUpdateNote: (callback) =>
+    hear('vtr:update-note', (note) =>
+      callback({ version: text(note?.version), going: Boolean(note?.going), why: text(note?.why) }),
+    ),
+  onPrinted: (callback) => hear('vtr:printed', (words) => callback(text(words))),
+  onMenuCompose: (callback) => hear('vtr:menu-compose', (prefill) => callback(prefill ?? null)),
+  onMenuSettings: (callback) => hear('vtr:menu-settings', () => callback()),
+  onMenuCommand: (callback) => hear('vtr:menu-command', (name) => callback(text(name))),
+  onContextAction: (callback) => hear('vtr:context-action', (chosen) => callback(chosen ?? {})),
+  onShowCourt: (callback) => hear('vtr:show-court', callback),
+  onShowMeeting: (callback) => hear('vtr:show-meeting', callback),
+  onCalendarChanged: (callback) => hear('vtr:calendar-changed', callback),
+  onMailArrived: (callback) => hear('vtr:mail-arrived', callback),
+  onSyncProgress: (callback) => hear('vtr:sync-progress', callback),
+  onDraftTrouble: (callback) => hear('vtr:draft-trouble', (trouble) => callback(trouble ?? {})),
+  onAttached(callback) {
+    const attached = hear('vtr:attached', (account) => callback({ ok: true, ...account }));
+    const failed = hear('vtr:attach-failed', (refusal) => callback({ ok: false, ...refusal }));
+    return () => {
+      attached();
+      failed();
+    };
+  },
+};
+
+const finiteOrNull: Shape<number | null> = (value) => {
+  const index = value === null ? Number.NaN : Number(value);
+  return Number.isFinite(index) ? index : null;
+};
+
+const contextHint = record({
+  kind: (value) => text(value) || 'none',
+  index: finiteOrNull,
+  folder: textOrNull,
+  folderKind: wordOf(['trash', 'junk'], null),
+  inBin: exactlyTrue,
+  url: textOrNull,
+  id: (value) => textOrNull(value) && textUpTo(200)(value),
+  rich: Boolean,
+});
+
+const ask = (name: string, shapes: readonly Shape<unknown>[], given: unknown[]): Promise<unknown> =>
+  ipcRenderer.invoke(channelOf(name), ...shaped(shapes, given));
+
+const asked = Object.entries(operations).map(([name, shapes]) => [
+  name,
+  (...given: unknown[]) => ask(name, shapes, given),
+]);
+
+async function pathsOf(dropped: readonly File[]): Promise<string[]> {
+  const paths: string[] = [];
+  for (const file of dropped) {
+    try {
+      paths.push(await webUtils.getPathForFile(file));
+    } catch {
+      // Dragged from a web page or out of another program: it has no place on disk.
+    }
+  }
+  return paths.filter((path) => path !== '');
+}
+
+contextBridge.exposeInMainWorld('vtr', {
+  ...Object.fromEntries(asked),
+  ...subscriptions,
+  contextHint: (hint: unknown) => ipcRenderer.send('vtr:context-hint', contextHint(hint)),
+  attachDropped: async (dropped: unknown) =>
+    ask('attachDropped', operations.attachDropped, [await pathsOf(Array.isArray(dropped) ? dropped : [])]),
+});

@@ -1,0 +1,150 @@
+import { type ActionOperations, actionOperations } from './actions.ts';
+import type { AddressBookOperations } from './address-book.ts';
+import type { AiOperations } from './ai.ts';
+import { type AppOperations, appOperations } from './app.ts';
+import type { CalendarOperations } from './calendar.ts';
+import { type DraftOperations, draftOperations } from './drafts.ts';
+import type { FeedOperations } from './feeds.ts';
+import { type FetchingOperations, fetchingOperations } from './fetching.ts';
+import { type FileOperations, fileOperations } from './files.ts';
+import { type IdentityOperations, identityOperations } from './identities.ts';
+import { type InvitationOperations, invitationOperations } from './invitations.ts';
+import { type MailboxOperations, mailboxOperations } from './mailboxes.ts';
+import { type NewMailOperations, newMailOperations } from './new-mail.ts';
+import { type PreferenceOperations, preferenceOperations } from './preferences.ts';
+import type { Subscriptions } from './pushes.ts';
+import { type ReadingOperations, readingOperations } from './reading.ts';
+import { type SendingOperations, sendingOperations } from './sending.ts';
+import type { SetupOperations } from './setup.ts';
+import type { ShapesOf } from './shapes.ts';
+import type { ThisComputerOperations } from './this-computer.ts';
+import type { UpdateOperations } from './updates.ts';
+import { type WindowOperations, windowOperations } from './windows.ts';
+
+// What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
+// folder, and pages take their types from it: nothing here may need Node.
+//
+// A new operation is three lines: its signature and its shapes in the file of its family here, its handler in the file
+// of the same name one folder up.
+
+export interface Operations
+  extends ActionOperations,
+    AppOperations,
+    DraftOperations,
+    FileOperations,
+    IdentityOperations,
+    MailboxOperations,
+    WindowOperations,
+    PreferenceOperations,
+    NewMailOperations,
+    InvitationOperations,
+    FetchingOperations,
+    ReadingOperations,
+    SendingOperations {}
+
+/**
+ * Families whose service is still to come. Pages and handlers can be written against them, but no page is given them
+ * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
+ * family's shapes just below and for its handlers one folder up.
+ */
+export interface AwaitedOperations
+  extends AddressBookOperations,
+    AiOperations,
+    CalendarOperations,
+    FeedOperations,
+    SetupOperations,
+    ThisComputerOperations,
+    UpdateOperations {}
+
+export const operations: ShapesOf<Operations> = {
+  ...actionOperations,
+  ...appOperations,
+  ...draftOperations,
+  ...fileOperations,
+  ...identityOperations,
+  ...mailboxOperations,
+  ...windowOperations,
+  ...preferenceOperations,
+  ...newMailOperations,
+  ...invitationOperations,
+  ...fetchingOperations,
+  ...readingOperations,
+  ...sendingOperations,
+};
+
+export type OperationName = keyof Operations;
+
+/** These answer without the envelope: a plain fact, or an answer that says by itself how it went. */
+export const BARE_ANSWERS = [
+  'about',
+  'storeStatus',
+  'capabilities',
+  'checkForUpdate',
+  'getUpdate',
+  'runUpdate',
+  'pendingReports',
+  'discardReports',
+  'aiSummarise',
+  'aiDraft',
+  'aiToday',
+] as const satisfies (OperationName | keyof AwaitedOperations)[];
+
+/** Every other answer. A refusal brings one sentence for a person and never a stack. */
+export type ReplyEnvelope<Data> =
+  { ok: true; data: Data } | { ok: false; code: string; message: string; detail?: unknown };
+
+/** Operations whose channel does not follow from their name. */
+const OWN_CHANNELS: Partial<Record<string, string>> = {
+  searchMail: 'search',
+  loadImage: 'image',
+  addMicrosoftMailbox: 'ms-add',
+  signInAgainWithMicrosoft: 'ms-again',
+  stopMicrosoftSignIn: 'ms-cancel',
+  addGoogleMailbox: 'g-add',
+  signInAgainWithGoogle: 'g-again',
+  stopGoogleSignIn: 'g-cancel',
+  beginDraft: 'draft-begin',
+  saveDraft: 'draft-save',
+  closeDraft: 'draft-close',
+  keepDrafts: 'draft-keep',
+  discardDraft: 'draft-discard',
+  restoreDraft: 'draft-restore',
+  printMessage: 'print',
+  checkForUpdate: 'check-update',
+  chooseEmailApp: 'email-app-choose',
+  neverAskEmailApp: 'email-app-never',
+};
+
+/** `addMailbox` travels on `vtr:add-mailbox`. */
+export const channelOf = (name: string): string =>
+  `vtr:${OWN_CHANNELS[name] ?? name.replace(/[A-Z]/g, (capital) => `-${capital.toLowerCase()}`)}`;
+
+/** What is under the pointer when the right button goes down. Never a label: the menu writes its own words. */
+export interface ContextHint {
+  kind: string;
+  index?: number | null;
+  folder?: string | null;
+  folderKind?: 'trash' | 'junk' | null;
+  inBin?: boolean;
+  url?: string | null;
+  id?: string | null;
+  rich?: boolean;
+}
+
+type Asked<Operation, Name> = Operation extends (...given: infer Given) => infer Answer
+  ? (...given: Given) => Promise<Name extends (typeof BARE_ANSWERS)[number] ? Answer : ReplyEnvelope<Answer>>
+  : never;
+
+type AskedOf<Family> = { [Name in keyof Family]: Asked<Family[Name], Name> };
+
+interface OnlyOnTheBridge {
+  contextHint(hint: Partial<ContextHint>): void;
+  /** Takes the dropped files themselves: no page names a path. */
+  attachDropped(files: readonly object[]): ReturnType<Asked<Operations['attachDropped'], 'attachDropped'>>;
+}
+
+/** The one object through which a page reaches anything outside itself. */
+export type Vtr = Omit<AskedOf<Operations>, keyof OnlyOnTheBridge> &
+  Partial<AskedOf<AwaitedOperations>> &
+  Subscriptions &
+  OnlyOnTheBridge;

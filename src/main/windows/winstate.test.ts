@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { BrowserWindow } from '../../shell/index.ts';
+import { load, opening, save, track, usable } from './winstate.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'winstate-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const screen = { x: 0, y: 0, width: 1920, height: 1080 };
+
+test('opens as it was left, in sane sizes, and only where a screen still is', () => {
+  const cases: [saved: string, opened: object][] = [
+    ['{}', { width: 1280, height: 860, maximized: false }],
+    ['[1, 2]', { width: 1280, height: 860, maximized: true }],
+    ['{"x": 10, "y":', { width: 1280, height: 860, maximized: true }],
+    ['{"x":5000,"y":0,"width":500,"height":300,"maximized":false}', { width: 760, height: 520, maximized: false }],
+    [
+      '{"x":12.4,"y":-20,"width":"900","height":700,"maximized":true}',
+      { x: 12, y: -20, width: 1280, height: 700, maximized: true },
+    ],
+  ];
+  assert.deepEqual(opening(load(folder), [screen]), { width: 1280, height: 860, maximized: true }, 'no file');
+  for (const [saved, opened] of cases) {
+    writeFileSync(join(folder, 'window.json'), saved);
+    assert.deepEqual(opening(load(folder), [screen]), opened, saved);
+  }
+});
+
+test('a window counts as visible when a title bar to grab is on some screen', () => {
+  const size = { width: 800, height: 600 };
+  assert.equal(usable({ ...size, x: 1800, y: 1020 }, [screen]), true);
+  assert.equal(usable({ ...size, x: 1801, y: 1020 }, [screen]), false);
+  assert.equal(usable({ ...size, x: 1800, y: 1021 }, [screen]), false);
+  assert.equal(usable({ ...size, x: 0, y: 0 }, []), false);
+});
+
+test('a burst of moves is written once, a close at once, and a folder that is gone harms nobody', async () => {
+  let x = 0;
+  let writes = 0;
+  const window = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isMaximized: () => true,
+    getNormalBounds: () => {
+      writes += 1;
+      return { x, y: 5, width: 900, height: 700 };
+    },
+  });
+  track(window as unknown as BrowserWindow, folder, 30);
+  for (x = 1; x < 10; x += 1) window.emit('move');
+  await pause(60);
+  assert.equal(writes, 1);
+  assert.equal(
+    readFileSync(join(folder, 'window.json'), 'utf8'),
+    '{"x":10,"y":5,"width":900,"height":700,"maximized":true}',
+  );
+
+  window.emit('resize');
+  window.emit('close');
+  await pause(60);
+  assert.equal(writes, 2);
+  assert.equal(save(join(folder, 'gone'), { x, y: 5, width: 900, height: 700, maximized: false }), false);
+});

@@ -1,0 +1,24 @@
+import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
+
+/** The main process refused. Its message is a sentence for a person. */
+export class Refusal extends Error {
+  readonly code: string;
+  readonly detail: unknown;
+
+  constructor(answer: { message?: string; code?: string; detail?: unknown } | null | undefined) {
+    super(answer?.message || 'Something went wrong.');
+    this.code = answer?.code || 'ERROR';
+    this.detail = answer?.detail;
+  }
+}
+
+/** Waits for a request and unwraps its answer. Not for those that answer bare. */
+export async function call<Data>(request: Promise<ReplyEnvelope<Data>>): Promise<Data> {
+  const answer = await request;
+  if (answer?.ok === true) return answer.data;
+  throw new Refusal(answer);
+}
+
+export const codeOf = (failure: unknown): string => (failure instanceof Refusal ? failure.code : 'ERROR');
+
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -1,0 +1,45 @@
+import { VTR_BRIEF } from './brief.ts';
+import { messageOf } from './call.ts';
+import { $ } from './elements.ts';
+
+// The failure alert above the list: it stays until something succeeds or the person hides it.
+
+let tryTheFailedThingAgain: (() => unknown) | null = null;
+
+/** `what` names the action that failed: "Could not fetch mail." Give `again` only where trying again is a real offer. */
+export function wentWrong(what: string, why: unknown = null, again: (() => unknown) | null = null): void {
+  const reason = why ? messageOf(why) : '';
+  const plain = reason ? (VTR_BRIEF.plain(reason) ?? VTR_BRIEF.brief(reason).line) : '';
+  $('sync-alert-text').textContent = what;
+  $('sync-alert-plain').textContent = plain;
+  $('sync-alert-why').textContent = reason;
+  $('sync-alert-why').hidden = !reason;
+  $('sync-alert-fold').hidden = !reason || reason === plain;
+  $('sync-alert-fold', HTMLDetailsElement).open = false;
+  tryTheFailedThingAgain = again;
+  $('sync-alert-retry').hidden = again === null;
+  $('sync-alert').hidden = false;
+  // In a low window the notices scroll.
+  $('sync-alert').scrollIntoView({ block: 'nearest' });
+}
+
+export function nothingWrong(): void {
+  $('sync-alert').hidden = true;
+  tryTheFailedThingAgain = null;
+}
+
+/** Does what a button, a key or a menu asked for. A failure that was told nowhere else is told here. */
+export async function attempt(deed: () => unknown): Promise<void> {
+  try {
+    await deed();
+  } catch (failure) {
+    wentWrong('That could not be done.', failure);
+  }
+}
+
+$('sync-alert-hide').addEventListener('click', nothingWrong);
+$('sync-alert-retry').addEventListener('click', () => {
+  const again = tryTheFailedThingAgain;
+  nothingWrong();
+  again?.();
+});

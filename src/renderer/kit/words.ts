@@ -1,0 +1,37 @@
+import { displayName, justTheAddress } from './addresses.ts';
+
+export { displayName, justTheAddress };
+
+export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
+
+/** The one or two letters of an avatar. */
+export function initials(nameOrAddress: string | null | undefined): string {
+  const [first, second] = (justTheAddress(nameOrAddress).split('@')[0] ?? '').split(/[.\-_+\s]+/).filter(Boolean);
+  if (!first) return '?';
+  const letters = second ? [...first].slice(0, 1).concat([...second].slice(0, 1)) : [...first].slice(0, 2);
+  return letters.join('').toUpperCase();
+}
+
+/** Turns a text into a hue, always the same one. */
+export function hueFor(text: string): number {
+  let hue = 0;
+  for (const character of text) hue = (hue * 31 + character.charCodeAt(0)) % 360;
+  return hue;
+}
+
+// Made once: a list shows hundreds of times, and making one of these takes longer than the rest of a row.
+const hourFormat = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' });
+const yearFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: '2-digit' });
+
+/** A time as a person would say it: the hour today, the day this year. */
+export function shortTime(at: number | null | undefined): string {
+  if (!at) return '';
+  const moment = new Date(at);
+  const now = new Date();
+  if (moment.toDateString() === now.toDateString()) return hourFormat.format(moment);
+  return (moment.getFullYear() === now.getFullYear() ? dayFormat : yearFormat).format(moment);
+}
+
+export const fmtDate = (at: number | null | undefined): string =>
+  at ? new Date(at).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' }) : '';

@@ -1,0 +1,19 @@
+// What only listens stands here: no other module asks for it.
+import './kit/addresses.ts';
+import './kit/card-order.ts';
+import './app/composer/discard.ts';
+import './app/composer/suggestions.ts';
+import './app/list/search-people.ts';
+import './app/pointer/rail-events.ts';
+import './app/pointer/row-events.ts';
+import './app/pointer/undo-button.ts';
+import './app/published.ts';
+import './app/setup/sign-in-again.ts';
+import './app/triage/bulk.ts';
+import { placeSavedReplies } from './app/composer/saved-replies.ts';
+import { start } from './app/start.ts';
+import { paintStaticIcons } from './kit/static-icons.ts';
+
+paintStaticIcons();
+placeSavedReplies();
+void start();
