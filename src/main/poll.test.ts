@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '@veltrane/desktop-core';
 import type { BrowserWindow } from '../shell/index.ts';
+import type { Notifier } from './desktop/notifier.ts';
 import { built, frame } from './frame.ts';
 import type { Mailbox } from './mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
@@ -36,7 +37,7 @@ beforeEach(() => {
     sync: (accountId: number) => sync(accountId),
   } as Partial<Record<keyof Mailbox, unknown>> as Mailbox;
   frame.tray = { hasIcon: () => true, setWaiting: (count) => told.push(count), explainOnce() {}, destroy() {} };
-  frame.notifier = { arrived: (notice) => told.push(notice), meeting() {}, clear() {} };
+  frame.notifier = { arrived: (notice: unknown) => told.push(notice) } as unknown as Notifier;
   const webContents = { send: (...push: unknown[]) => told.push(push) };
   frame.mainWindow = { isDestroyed: () => false, webContents } as unknown as BrowserWindow;
 });

@@ -3,7 +3,7 @@ import type { UpdateStatus } from '../bridge/operations/app.ts';
 import type { AnswerStored } from '../bridge/operations/invitations.ts';
 import type { Pushes } from '../bridge/operations/pushes.ts';
 import { buildMailbox } from './build-mailbox.ts';
-import type { QuietWindow } from './desktop/notify-settings.ts';
+import { type MeetingNotice, Notifier, type NotifierOptions } from './desktop/notifier.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
 import type { InviteAnswer } from './mailbox/invites.ts';
@@ -58,7 +58,7 @@ export const services = {
   }),
   hello: (options: HelloOptions): Hello => new Hello(options),
 
-  notifier: (_: NotifierOptions): Notifier => ({ arrived() {}, meeting() {}, clear() {} }),
+  notifier: (options: NotifierOptions): Notifier => new Notifier(options),
   tray: (_: TrayOptions): MailTray => ({ hasIcon: () => false, setWaiting() {}, explainOnce() {}, destroy() {} }),
   promoteTrayIcon: async (_executable: string): Promise<string> => 'there is no icon',
   installMenu,
@@ -89,14 +89,6 @@ export interface Calendar {
     eventId: number,
     record: Pick<OutboxInvite, 'sequence' | 'when' | 'rescheduled'> & { answers: OutboxInvite['undo']['answers'] },
   ): void;
-}
-
-export interface MeetingNotice {
-  eventId: number;
-  summary: string;
-  startsAt: number;
-  endsAt: number;
-  minutesAway: number;
 }
 
 interface RemindersOptions extends StoreOptions {
@@ -143,29 +135,6 @@ export interface UpdateMoments {
   putInWaiting(): void;
   /** Starts a fetched installer as the program closes, at most once a run; true when it stopped this quit for that. */
   holdsQuit(event: { preventDefault(): void }): boolean;
-}
-
-/** One mailbox after a fetch that gave the person more conversations to answer. */
-export interface MailNotice {
-  accountId: number;
-  count: number;
-  added: number;
-  from: string | null;
-  subject: string | null;
-}
-
-interface NotifierOptions {
-  quietHours: () => QuietWindow;
-  settings: () => { mail: boolean; sound: boolean; preview: boolean };
-  onClick: (accountId: number) => void;
-  onMeetingClick: (meeting: Pushes['vtr:show-meeting']) => void;
-  log: Log;
-}
-
-export interface Notifier {
-  arrived(notice: MailNotice): void;
-  meeting(notice: MeetingNotice): void;
-  clear(): void;
 }
 
 interface TrayOptions {

@@ -19,8 +19,15 @@ export const quietWindow = (read: Reader): QuietWindow => ({
   endHour: hour(read('quiet_to')),
 });
 
+export interface NotificationSwitches {
+  mail: boolean;
+  sound: boolean;
+  /** Names the sender and the subject. */
+  preview: boolean;
+}
+
 /** Only its own off-word switches a thing off, so that a person who never chose is told of new mail. */
-export function notifySettings(read: Reader): { mail: boolean; sound: boolean; preview: boolean } {
+export function notifySettings(read: Reader): NotificationSwitches {
   const reads = (name: ProgramPreference, offWord: string): boolean =>
     (read(name) ?? '').trim().toLowerCase() === offWord;
   return {
