@@ -61,7 +61,8 @@ test('a real mail server is filled, fetched, searched, tidied and emptied', {
   assert.deepEqual(await client.folderStatus('Work/Größe & Maß'), { messages: 1 });
   await assert.rejects(client.folderStatus('Nowhere'), { code: 'STATUS_FAILED' });
 
-  assert.equal(await client.appendToSent(mail('gone')), true);
+  assert.deepEqual(await client.findOrCreateSent(), { folder: 'Sent', created: false });
+  await client.appendMessage('Sent', mail('gone'));
   assert.deepEqual(await client.searchByMessageId('Sent', '<gone@example.org>'), [1]);
   assert.deepEqual(await client.searchByMessageId('Sent', '<never@example.org>'), []);
 

@@ -174,7 +174,7 @@ test('a message that some recipients did not get is sent, and says who', async (
   });
   assert.deepEqual(post.log, [
     'partly sent: 1 recipient(s) refused',
-    'could not file in Sent: Your message was sent, but a copy could not be saved to your Sent folder.',
+    'could not file in Sent: Your mail server would not accept a message into Sent.',
   ]);
 });
 

@@ -4,10 +4,11 @@ import type { SmtpClient } from './smtp.ts';
 
 /** What sending needs of an IMAP connection. */
 export interface SentFolders {
-  listFolders(): Promise<{ name: string; specialUse: string | null }[]>;
+  findSent(): Promise<string | null>;
+  findOrCreateSent(): Promise<{ folder: string }>;
   /** Fails when the server would not search: an empty answer means that the message is not there. */
   searchByMessageId(folder: string, messageId: string): Promise<number[]>;
-  appendToSent(raw: Uint8Array): Promise<boolean>;
+  appendMessage(folder: string, raw: Uint8Array): Promise<true>;
   close(): Promise<void>;
 }
 
@@ -33,9 +34,6 @@ export interface RecoverySummary {
 
 /** `remaining` counts what is still queued, scheduled messages included. */
 export type SendRunSummary = { sent: number; failed: number; remaining: number } | { skipped: true; reason: string };
-
-/** Searched after an interruption, beside the folders that the server marks. Compared exactly. */
-export const DEFAULT_SENT_FOLDERS = ['Sent', 'INBOX.Sent', 'Sent Items', 'Sent Messages', '[Gmail]/Sent Mail'];
 
 type Claimed = NonNullable<ReturnType<Store['claimNextSend']>>;
 type Smtp = Awaited<ReturnType<OpenSmtp>>;
@@ -133,13 +131,8 @@ export class OutboxRunner {
   /** Null when nobody can tell: no Sent folder, or one that would not be searched. */
   async #isInSent(imap: SentFolders, id: number, messageId: string): Promise<boolean | null> {
     try {
-      const sent = (await imap.listFolders()).filter(
-        ({ name, specialUse }) => specialUse === '\\Sent' || DEFAULT_SENT_FOLDERS.includes(name),
-      );
-      for (const { name } of sent) {
-        if ((await imap.searchByMessageId(name, messageId)).length > 0) return true;
-      }
-      return sent.length > 0 ? false : null;
+      const folder = await imap.findSent();
+      return folder === null ? null : (await imap.searchByMessageId(folder, messageId)).length > 0;
     } catch (failure) {
       this.#log(`Sent check failed for ${id}: ${messageOf(failure)}`);
       return null;
@@ -210,7 +203,7 @@ export class OutboxRunner {
     let imap: SentFolders | undefined;
     try {
       imap = await this.#openImap?.(row.account_id);
-      await imap?.appendToSent(row.raw);
+      if (imap) await imap.appendMessage((await imap.findOrCreateSent()).folder, row.raw);
     } catch (failure) {
       this.#log(`could not file in Sent: ${messageOf(failure)}`);
     } finally {

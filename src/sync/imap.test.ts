@@ -181,26 +181,23 @@ test('messages come whole: those with a broken envelope too, and nothing that wa
   assert.deepEqual([await client.fetchUids('INBOX', []), asked(/FETCH/).length], [[], 1]);
 });
 
-test('Trash, Junk and Sent are found by their mark first, then by their name', async (t) => {
+test('Trash and Sent are found by their mark first, then by the name nearest to the top; a missing Sent is made', async (t) => {
   const cases: { folders: [path: string, specialUse?: string][]; trash: string | null; sent: string | null }[] = [
     { folders: [['Trash'], ['Old', '\\TRASH'], ['Sent'], ['Gone', '\\Sent']], trash: 'Old', sent: 'Gone' },
     {
-      folders: [['Trash Can'], ['INBOX.Deleted Items'], ['inbox.sent']],
+      folders: [['Trash Can'], ['Old/Trash'], ['INBOX.Deleted Items'], ['A/Sent'], ['inbox.sent']],
       trash: 'INBOX.Deleted Items',
       sent: 'inbox.sent',
     },
-    { folders: [['Trash Can'], ['INBOX/Sent']], trash: null, sent: null },
+    { folders: [['Trash Can'], ['Mail/Sent Items'], ['Mail/Unsent']], trash: null, sent: 'Mail/Sent Items' },
+    { folders: [['Absent']], trash: null, sent: null },
   ];
   for (const { folders, trash, sent } of cases) {
     const { imap, client } = await setUp(t);
     for (const [path, specialUse] of folders) imap.addFolder(path, { specialUse });
-    assert.equal(await client.findTrash(), trash);
-    assert.equal(await client.appendToSent(Buffer.from(mail('gone'))), sent !== null);
-    const filed = imap.folders.filter(({ messages }) => messages.length > 0);
-    assert.deepEqual(
-      filed.map(({ path, messages }) => [path, ...(messages[0]?.flags ?? [])]),
-      sent ? [[sent, '\\Seen']] : [],
-    );
+    assert.deepEqual([await client.findTrash(), await client.findSent()], [trash, sent]);
+    assert.deepEqual(await client.findOrCreateSent(), { folder: sent ?? 'Sent', created: sent === null });
+    assert.equal(await client.findSent(), sent ?? 'Sent');
   }
 });
 

@@ -83,10 +83,16 @@ export class ImapClient {
     return folders.listAllFolders(this.#connection);
   }
   findTrash(): Promise<string | null> {
-    return folders.findTrash(this.#connection);
+    return folders.findFolder(this.#connection, 'trash');
   }
   findJunk(): Promise<string | null> {
-    return folders.findJunk(this.#connection);
+    return folders.findFolder(this.#connection, 'junk');
+  }
+  findSent(): Promise<string | null> {
+    return folders.findFolder(this.#connection, 'sent');
+  }
+  findOrCreateSent(): Promise<{ folder: string; created: boolean }> {
+    return folders.findOrCreateSent(this.#connection);
   }
   createFolder(path: string): Promise<true> {
     return folders.createFolder(this.#connection, path);
@@ -114,10 +120,6 @@ export class ImapClient {
     return searches.allUids(this.#connection, folder);
   }
 
-  /** False when the server has no Sent folder. */
-  appendToSent(raw: Uint8Array): Promise<boolean> {
-    return changes.appendToSent(this.#connection, raw);
-  }
   appendMessage(folder: string, raw: Uint8Array | string, flags?: string[]): Promise<true> {
     return changes.appendMessage(this.#connection, folder, raw, flags);
   }

@@ -2,7 +2,6 @@ import type { ImapFlow } from 'imapflow';
 import { refused } from '../refusals.ts';
 import { batchesOf, distinctUids } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
-import { listFolders } from './folders.ts';
 
 /** The UIDVALIDITY that a UID was read under. */
 export interface Numbering {
@@ -19,36 +18,15 @@ export interface Moved {
 
 const SEEN = '\\Seen';
 const BY_UID = { uid: true };
-/** Whole paths, in any letter case, of Sent on servers that mark no folder. */
-const SENT_PATH = /^(?:sent|sent items|sent messages|inbox\.sent)$/i;
-
-export async function appendToSent(connection: Connection, raw: Uint8Array): Promise<boolean> {
-  const folders = await listFolders(connection);
-  const sent =
-    folders.find((folder) => folder.specialUse === '\\Sent') ?? folders.find((folder) => SENT_PATH.test(folder.name));
-  if (!sent) return false;
-  const message = 'Your message was sent, but a copy could not be saved to your Sent folder.';
-  return append(connection, sent.name, raw, [SEEN], ['APPEND_FAILED', message]);
-}
 
 /** Read unless told otherwise, or an imported archive would arrive as thousands of unread messages. */
-export function appendMessage(
+export async function appendMessage(
   connection: Connection,
   folder: string,
   raw: Uint8Array | string,
   flags: string[] = [SEEN],
 ): Promise<true> {
-  const message = `Your mail server would not accept a message into ${folder}.`;
-  return append(connection, folder, raw, flags, ['APPEND_FAILED', message]);
-}
-
-async function append(
-  connection: Connection,
-  folder: string,
-  raw: Uint8Array | string,
-  flags: string[],
-  failed: Wording,
-): Promise<true> {
+  const failed: Wording = ['APPEND_FAILED', `Your mail server would not accept a message into ${folder}.`];
   await connection.demand(failed, failed, (library) => library.append(folder, Buffer.from(raw), flags));
   return true;
 }

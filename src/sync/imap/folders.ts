@@ -1,5 +1,5 @@
 import type { ListResponse } from 'imapflow';
-import { JUNK_NAME, leafOf, TRASH_NAME } from '../folder-names.ts';
+import { type FolderUse, folderUsedAs } from '../folder-names.ts';
 import { refused } from '../refusals.ts';
 import type { Connection, Wording } from './connection.ts';
 
@@ -55,15 +55,18 @@ const isSelectable = (folder: ListResponse): boolean => !folder.flags.has('\\Nos
 const markOf = (folder: ListResponse): string | null =>
   [...folder.flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
-export const findTrash = (connection: Connection) => findBin(connection, '\\trash', TRASH_NAME);
-export const findJunk = (connection: Connection) => findBin(connection, '\\junk', JUNK_NAME);
+export async function findFolder(connection: Connection, use: FolderUse): Promise<string | null> {
+  return folderUsedAs(use, await listFolders(connection))?.name ?? null;
+}
 
-async function findBin(connection: Connection, mark: string, name: RegExp): Promise<string | null> {
-  const folders = await listFolders(connection);
-  const found =
-    folders.find((folder) => folder.specialUse?.toLowerCase() === mark) ??
-    folders.find((folder) => name.test(leafOf(folder.name)));
-  return found?.name ?? null;
+/** Where copies of sent mail are filed. Many servers make the folder only when somebody asks for it. */
+export async function findOrCreateSent(connection: Connection): Promise<{ folder: string; created: boolean }> {
+  const found = await findFolder(connection, 'sent');
+  if (found !== null) return { folder: found, created: false };
+  const failed: Wording = ['CREATE_FAILED', 'Your mail server has no Sent folder and would not create one.'];
+  // The library puts it among the person's own folders (RFC 2342).
+  const { path } = await connection.demand(failed, failed, (library) => library.mailboxCreate('Sent'));
+  return { folder: path, created: true };
 }
 
 export async function createFolder(connection: Connection, path: string): Promise<true> {
