@@ -178,7 +178,7 @@ export interface ParsedEvent {
 
 export interface ParsedInvite extends ParsedEvent {
   method: string;
-  /** Single dates of the series that the same message changes. */
+  /** Single dates of the series that the same message changes or adds. */
   changedDates: ParsedEvent[];
 }
 

@@ -19,29 +19,41 @@ export interface Component {
 /** An alarm within an event within a calendar makes three. */
 const MOST_LEVELS = 10;
 
+/** What stands in a calendar itself, never in another of these. */
+const IN_CALENDAR: ReadonlySet<string> = new Set(['VEVENT', 'VTODO', 'VJOURNAL', 'VFREEBUSY', 'VTIMEZONE']);
+
 /**
- * The components of a text, inside one nameless component. One whose END is missing ends with the text; a line that is
- * none, such as the rest of a description somebody forgot to escape, is passed over.
+ * The components of a text, inside one nameless component. One whose END is missing ends where the next of its kind
+ * begins, or with the text; a line that is none, such as the rest of a description somebody forgot to escape, is
+ * passed over.
  */
 export function readComponents(text: string): Component {
   const root: Component = { name: '', properties: [], components: [] };
   const open = [root];
   for (const line of unfoldedLines(text)) {
     const property = readProperty(line);
-    const inside = open.at(-1) ?? root;
     if (!property) continue;
+    const name = property.value.trim().toUpperCase();
     if (property.name === 'BEGIN') {
-      const component = { name: property.value.trim().toUpperCase(), properties: [], components: [] };
-      inside.components.push(component);
+      if (name === 'VCALENDAR') open.length = 1;
+      if (IN_CALENDAR.has(name)) open.length = open.findIndex((component) => component.name === 'VCALENDAR') + 1 || 1;
+      const component = { name, properties: [], components: [] };
+      open.at(-1)?.components.push(component);
       if (open.length < MOST_LEVELS) open.push(component);
     } else if (property.name === 'END') {
-      const ended = open.findLastIndex((component) => component.name === property.value.trim().toUpperCase());
+      const ended = open.findLastIndex((component) => component.name === name);
       if (ended > 0) open.length = ended;
+      else if (isMisspelt(name, open.at(-1) ?? root)) open.pop();
     } else {
-      inside.properties.push(property);
+      open.at(-1)?.properties.push(property);
     }
   }
   return root;
+}
+
+/** "END:VALRM" closes the alarm it stands in, or the event would lose every line after it. */
+function isMisspelt(name: string, inside: Component): boolean {
+  return inside.name !== '' && !IN_CALENDAR.has(name) && name.startsWith(inside.name.slice(0, 2));
 }
 
 function* unfoldedLines(text: string): Generator<string> {

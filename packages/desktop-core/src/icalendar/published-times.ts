@@ -28,13 +28,13 @@ export interface PublishedWhen {
 export const NO_TIME: ParsedWhen = { wall: '', zone: null, allDay: false, floating: false, text: '' };
 
 /**
- * `series` keeps the clock of a zone that is only described, where one like it is known. `without` is the zone of a
- * time that names none.
+ * `begins` is the first year of the series that the time belongs to: a series keeps the clock of a zone that is only
+ * described, where one like it is known. `without` is the zone of a time that names none.
  */
 export function readWhen(
   property: Property | undefined,
   zones: ZoneBook,
-  { series = false, without = null }: { series?: boolean; without?: string | null } = {},
+  { begins = null, without = null }: { begins?: number | null; without?: string | null } = {},
 ): PublishedWhen {
   const clock = readClock(property?.value ?? '');
   if (!clock) return { when: NO_TIME, tzid: null };
@@ -50,7 +50,8 @@ export function readWhen(
     case 'named':
       return inZone(clock.parts, zone.name);
     case 'described': {
-      if (series && zone.like) return inZone(clock.parts, zone.like);
+      const like = begins === null ? null : zone.likeIn(begins);
+      if (like !== null) return inZone(clock.parts, like);
       const at = clockMs(clock.parts);
       return inZone(partsOfClock(at - zone.offsetAt(at)), 'UTC');
     }

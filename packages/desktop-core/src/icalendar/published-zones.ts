@@ -8,8 +8,8 @@ import { readClock } from './published-times.ts';
 
 export type PublishedZone =
   | { kind: 'named'; name: string }
-  /** Known by its description only. `like` is a named zone whose clocks show the same, where there is one. */
-  | { kind: 'described'; offsetAt: (clock: Ms) => Ms; like: string | null }
+  /** Known by its description only. `likeIn` names the zone whose clocks show the same in that year, where there is one. */
+  | { kind: 'described'; offsetAt: (clock: Ms) => Ms; likeIn: (year: number) => string | null }
   | { kind: 'unknown' };
 
 export type ZoneBook = (tzid: string) => PublishedZone;
@@ -17,28 +17,41 @@ export type ZoneBook = (tzid: string) => PublishedZone;
 /** There are not so many zones in the world, and each name looked up takes time. */
 const MOST_ZONES = 600;
 
+/** How often the descriptions of one file are compared with the zones of the world: each by the year, each half a millisecond. */
+const MOST_COMPARISONS = 300;
+
 export function zonesIn(calendars: Component[]): ZoneBook {
   const described = new Map<string, Component>();
   for (const calendar of calendars) {
     for (const zone of calendar.components) if (zone.name === 'VTIMEZONE') described.set(textOf(zone, 'TZID'), zone);
   }
   const known = new Map<string, PublishedZone>();
+  const comparisons = { left: MOST_COMPARISONS };
   return (tzid) => {
     const found = known.get(tzid);
     if (found || known.size >= MOST_ZONES) return found ?? { kind: 'unknown' };
-    const zone = publishedZone(tzid, described.get(tzid));
+    const zone = publishedZone(tzid, described.get(tzid), comparisons);
     known.set(tzid, zone);
     return zone;
   };
 }
 
-function publishedZone(tzid: string, description: Component | undefined): PublishedZone {
+function publishedZone(tzid: string, description: Component | undefined, comparisons: { left: number }): PublishedZone {
   const name = ianaName(tzid) ?? (description ? ianaName(textOf(description, 'X-LIC-LOCATION')) : null);
   if (name) return { kind: 'named', name };
   const changes = description ? clockChanges(description) : [];
   if (changes.length === 0) return { kind: 'unknown' };
   const offsetAt = offsetsOf(changes);
-  return { kind: 'described', offsetAt, like: zoneLike(offsetAt) };
+  const known = new Map<number, string | null>();
+  const likeIn = (year: number) => {
+    const found = known.get(year);
+    if (found !== undefined || comparisons.left === 0) return found ?? null;
+    comparisons.left -= 1;
+    const like = zoneLike(offsetAt, year);
+    known.set(year, like);
+    return like;
+  };
+  return { kind: 'described', offsetAt, likeIn };
 }
 
 /** Takes "/mozilla.org/20050126_1/Europe/London" and "GMT Standard Time" for Europe/London. */
@@ -126,15 +139,23 @@ function onsetsUntil(changes: ClockChange[], year: number, patience: Patience): 
 
 /**
  * A repeating event cannot be kept in UTC: it would move with every clock change, and over midnight to another weekday.
- * The computer's own zone is tried first, then one zone for each clock in use.
+ * Descriptions are often out of date by some weeks a year, so the zone that agrees in most weeks is the one meant. The
+ * computer's own is tried first, then one for each clock in use.
  */
-function zoneLike(offsetAt: (clock: Ms) => Ms): string | null {
-  const monday = Math.floor(Date.now() / DAY_MS / 7) * 7 + 4;
-  const noons = Array.from({ length: 53 }, (_, week) => (monday + week * 7) * DAY_MS + DAY_MS / 2);
-  const instants = noons.map((clock) => clock - offsetAt(clock));
-  const zones = [
-    localZone(),
-    ...WINDOWS_TO_IANA_MAP.filter((entry) => entry.territory === '001').map((entry) => entry.iana[0]),
-  ];
-  return zones.find((zone) => noons.every((clock, index) => resolveClock(clock, zone).at === instants[index])) ?? null;
+function zoneLike(offsetAt: (clock: Ms) => Ms, year: number): string | null {
+  const newYear = clockMs({ year, month: 1, day: 1, hour: 12, minute: 0, second: 0 });
+  const noons = Array.from({ length: 52 }, (_, week) => newYear + week * 7 * DAY_MS);
+  const instants = new Map(noons.map((clock) => [clock, clock - offsetAt(clock)]));
+  const agrees = (zone: string) => (clock: Ms) => resolveClock(clock, zone).at === instants.get(clock);
+  const winterAndSummer = [2, 28].flatMap((week) => noons[week] ?? []);
+  let best: { zone: string | null; weeks: number } = { zone: null, weeks: noons.length / 2 };
+  for (const zone of [localZone(), ...CLOCKS_IN_USE]) {
+    if (!winterAndSummer.some(agrees(zone))) continue;
+    const weeks = noons.filter(agrees(zone)).length;
+    if (weeks > best.weeks) best = { zone, weeks };
+    if (weeks === noons.length) break;
+  }
+  return best.zone;
 }
+
+const CLOCKS_IN_USE = WINDOWS_TO_IANA_MAP.filter(({ territory }) => territory === '001').map(({ iana }) => iana[0]);

@@ -109,6 +109,14 @@ const DESCRIBED = [
   'END:VTIMEZONE',
 ];
 
+/** As some programs still write it: with the rules of 1987 to 2006. */
+const OUT_OF_DATE = DESCRIBED.map((line) =>
+  line
+    .replace('Customized Time Zone', 'US-Eastern')
+    .replace('BYDAY=1SU;BYMONTH=11', 'BYDAY=-1SU;BYMONTH=10')
+    .replace('BYDAY=2SU;BYMONTH=3', 'BYDAY=1SU;BYMONTH=4'),
+);
+
 test('a zone that the file only describes gives the right instant, and a series keeps its clock', () => {
   const at = (time: string, ...more: string[]) =>
     only(calendar(event(`DTSTART;TZID=Customized Time Zone:${time}`, ...more), ...DESCRIBED)).start;
@@ -117,6 +125,9 @@ test('a zone that the file only describes gives the right instant, and a series 
   assert.equal(at('20261102T200000').wall, '2026-11-03T01:00:00');
   const series = at('20260812T200000', 'RRULE:FREQ=WEEKLY;BYDAY=WE');
   assert.deepEqual([series.wall, series.zone], ['2026-08-12T20:00:00', 'America/New_York']);
+  const rule = 'RRULE:FREQ=WEEKLY';
+  const outOfDate = only(calendar(event('DTSTART;TZID=US-Eastern:20261202T090000', rule), ...OUT_OF_DATE)).start;
+  assert.deepEqual([outOfDate.wall, outOfDate.zone], ['2026-12-02T09:00:00', 'America/New_York']);
 });
 
 test('a changed date leaves its series and stands by itself', () => {
@@ -135,6 +146,48 @@ test('a changed date leaves its series and stands by itself', () => {
   assert.deepEqual([invite?.method, invite?.repeats, invite?.changedDates[0]?.summary], ['REQUEST', true, 'Moved']);
   const one = parseInvite(calendar('METHOD:CANCEL', moved));
   assert.deepEqual([one?.uid, one?.recurrence, one?.cancelled, one?.changedDates], ['one@test', instant, true, []]);
+});
+
+test('a series has its added dates, and loses a moved one that it no longer names', () => {
+  const series = (...lines: string[]) =>
+    event('DTSTART;TZID=Europe/London:20260804T090000', 'DTEND;TZID=Europe/London:20260804T100000', ...lines);
+  const moved = event('RECURRENCE-ID:20260811T080000Z', 'DTSTART:20260812T100000Z', 'SEQUENCE:1');
+  const rule = 'RRULE:FREQ=WEEKLY;COUNT=9';
+  const cases: [events: string[], starts: string[], exdates: number][] = [
+    [[series('RDATE;TZID=Europe/London:20260804T090000,20261103T140000')], ['08-04T09', '11-03T14'], 0],
+    [
+      [series('RDATE;VALUE=PERIOD:20260806T080000Z/PT1H', 'RDATE;VALUE=DATE:20260807')],
+      ['08-04T09', '08-06T09', '08-07T09'],
+      2,
+    ],
+    [[series(rule, 'RDATE:20260811T080000Z'), moved], ['08-04T09', '08-12T10'], 1],
+    [[series(rule, 'EXDATE:20260811T080000Z'), moved], ['08-04T09', '08-12T10'], 2],
+    [[series(rule, 'EXDATE:20260811T080000Z', 'SEQUENCE:2'), moved], ['08-04T09'], 1],
+  ];
+  for (const [events, starts, exdates] of cases) {
+    const found = parseIcsFeed(calendar(...events))?.events ?? [];
+    assert.deepEqual(
+      found.map(({ start }) => start.wall.slice(5, 13)),
+      starts,
+    );
+    assert.equal(found[0]?.exdates.length, exdates);
+  }
+});
+
+test('a forgotten or misspelt end costs no later line', () => {
+  const alarm = ['BEGIN:VALARM', 'TRIGGER:-PT5M', 'END:VALRM'];
+  const text = calendar(
+    event('DTSTART:20260812T140000Z', ...alarm, 'SUMMARY:First').replace('END:VEVENT', 'END:VEVNT'),
+    event('DTSTART:20260813T140000Z', 'DESCRIPTION:See below', 'END:of the year', 'SUMMARY:Second').replace(
+      'END:VEVENT',
+      '',
+    ),
+    event('DTSTART:20260814T140000Z', 'SUMMARY:Third'),
+  );
+  assert.deepEqual(
+    parseIcsFeed(text)?.events.map(({ summary }) => summary),
+    ['First', 'Second', 'Third'],
+  );
 });
 
 test('texts and people come out as they were typed', () => {

@@ -1,8 +1,17 @@
 import type { Ms, ParsedEvent, ParsedInvite, ParsedWhen } from '../records.ts';
-import { clockMs, DAY_MS, partsOf, resolveClock, wallOf, zonePartsAt } from '../zones.ts';
+import { clockMs, DAY_MS, partsOf, readWall, resolveClock, wallOf, type ZoneParts, zonePartsAt } from '../zones.ts';
 import { type Component, type Property, property, readComponents, textOf } from './lines.ts';
 import { calendarTextOf } from './mail-part.ts';
-import { after, instantOf, NO_TIME, type PublishedWhen, readDuration, readWhen, zoneOf } from './published-times.ts';
+import {
+  after,
+  instantOf,
+  NO_TIME,
+  type PublishedWhen,
+  readClock,
+  readDuration,
+  readWhen,
+  zoneOf,
+} from './published-times.ts';
 import { type ZoneBook, zonesIn } from './published-zones.ts';
 
 /**
@@ -61,22 +70,52 @@ function readEvents(calendars: Component[]): { series: ParsedEvent[]; changes: P
   const zones = zonesIn(calendars);
   const events = calendars.flatMap((calendar) => calendar.components).filter((part) => part.name === 'VEVENT');
   const aboutOneDate = (event: Component) => property(event, 'RECURRENCE-ID') !== undefined;
-  const series = events.filter((event) => !aboutOneDate(event)).map((event) => readEvent(event, zones));
+  const whole = events.filter((event) => !aboutOneDate(event));
+  const series = whole.map((event) => readEvent(event, zones));
   const byUid = new Map(series.map((event) => [event.uid, event]));
-  const changes = events.filter(aboutOneDate).map((component) => {
+  const takenOut = new Map(series.map((event) => [event, new Set(event.exdates)]));
+  const changes: ParsedEvent[] = [];
+  for (const component of events.filter(aboutOneDate)) {
     const of = byUid.get(textOf(component, 'UID'));
     const event = readEvent(component, zones, of);
-    if (of && event.recurrence !== null) of.exdates.push(event.recurrence);
-    return event;
+    if (!of || event.recurrence === null) changes.push(event);
+    // The series may have been changed after its moved date, and lack that date since.
+    else if (of.sequence <= event.sequence || !takenOut.get(of)?.has(event.recurrence)) {
+      of.exdates.push(event.recurrence);
+      changes.push(event);
+    }
+  }
+  const added = whole.flatMap((component, index) => addedDates(component, series[index], zones));
+  return { series, changes: [...changes, ...added.slice(0, MOST_ADDED_DATES)] };
+}
+
+/** Each is stored as an event with all its texts, and nobody plans so many one by one. */
+const MOST_ADDED_DATES = 2000;
+
+/** The dates that a series has beside its start and its rule. One that the rule names too is taken out of the series. */
+function addedDates(component: Component, series: ParsedEvent | undefined, zones: ZoneBook): ParsedEvent[] {
+  const first = series && instantOf(series.start);
+  if (!series || typeof first !== 'number') return [];
+  const ends = instantOf(series.end);
+  const known = new Set([first, ...series.exdates]);
+  return datesNamed(component, 'RDATE', series.start, zones).flatMap((at) => {
+    if (known.has(at)) return [];
+    known.add(at);
+    const start = after(series.start, { days: 0, ms: at - first });
+    if (start.wall.slice(11) === series.start.wall.slice(11)) series.exdates.push(at);
+    const end = ends === null ? NO_TIME : after(start, { days: 0, ms: ends - first });
+    const times = { start, end, endTzid: end.wall && series.startTzid };
+    return [{ ...series, ...times, rrule: null, repeats: false, exdates: [], recurrence: at }];
   });
-  return { series, changes };
 }
 
 function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedEvent {
   const recurrence = property(event, 'RECURRENCE-ID');
   const rule = recurrence ? undefined : property(event, 'RRULE');
-  const start = readWhen(property(event, 'DTSTART'), zones, { series: rule !== undefined || of !== undefined });
-  const published = readEnd(event, start, zones);
+  const dtstart = property(event, 'DTSTART');
+  const begins = rule ? yearOf(readClock(dtstart?.value ?? '')?.parts) : yearOf(of && readWall(of.start.wall));
+  const start = readWhen(dtstart, zones, { begins });
+  const published = readEnd(event, start, zones, begins);
   const seriesStart = of?.start ?? start.when;
   return {
     uid: textOf(event, 'UID'),
@@ -90,10 +129,7 @@ function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedE
     endTzid: published.tzid,
     rrule: rule?.value.trim() || null,
     repeats: rule !== undefined,
-    exdates: event.properties
-      .filter((one) => one.name === 'EXDATE')
-      .flatMap((one) => one.value.split(',').map((value) => dateOfSeries({ ...one, value }, seriesStart, zones)))
-      .filter((at) => at !== null),
+    exdates: datesNamed(event, 'EXDATE', seriesStart, zones),
     recurrence: recurrence ? dateOfSeries(recurrence, seriesStart, zones) : null,
     organiser: person(property(event, 'ORGANIZER')),
     attendees: event.properties
@@ -104,9 +140,11 @@ function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedE
   };
 }
 
-function readEnd(event: Component, start: PublishedWhen, zones: ZoneBook): PublishedWhen {
+const yearOf = (parts: ZoneParts | null | undefined): number | null => parts?.year ?? null;
+
+function readEnd(event: Component, start: PublishedWhen, zones: ZoneBook, begins: number | null): PublishedWhen {
   const written = property(event, 'DTEND');
-  if (written) return readWhen(written, zones, { series: true, without: start.when.zone ?? start.tzid });
+  if (written) return readWhen(written, zones, { begins, without: start.when.zone ?? start.tzid });
   const duration = readDuration(textOf(event, 'DURATION'));
   return duration ? { when: after(start.when, duration), tzid: start.tzid } : { when: NO_TIME, tzid: null };
 }
@@ -123,15 +161,24 @@ function inZoneOf(start: ParsedWhen, end: ParsedWhen): ParsedWhen {
   return { ...end, wall: wall < start.wall ? '' : wall };
 }
 
+function datesNamed(event: Component, name: 'EXDATE' | 'RDATE', start: ParsedWhen, zones: ZoneBook): Ms[] {
+  return event.properties
+    .filter((one) => one.name === name)
+    .flatMap((one) => one.value.split(',').map((value) => dateOfSeries({ ...one, value }, start, zones)))
+    .filter((at) => at !== null);
+}
+
 /** A series may name its dates without a time, and an all-day one with a time. Both mean the occurrence of that day. */
 function dateOfSeries(named: Property, start: ParsedWhen, zones: ZoneBook): Ms | null {
-  const { when } = readWhen(named, zones, { series: true, without: start.zone });
+  // An added date may come as a period, with its own end behind a slash.
+  const date = { ...named, value: named.value.replace(/\/.*/s, '') };
+  const { when } = readWhen(date, zones, { begins: yearOf(readWall(start.wall)), without: start.zone });
   if (when.wall === '') return null;
   if (start.wall === '' || start.allDay === when.allDay) return instantOf(when);
-  const date = partsOf(when.wall);
-  if (start.allDay) return clockMs({ ...date, hour: 0, minute: 0, second: 0 });
+  const day = partsOf(when.wall);
+  if (start.allDay) return clockMs({ ...day, hour: 0, minute: 0, second: 0 });
   const { hour, minute, second } = partsOf(start.wall);
-  return resolveClock(clockMs({ ...date, hour, minute, second }), zoneOf(start)).at;
+  return resolveClock(clockMs({ ...day, hour, minute, second }), zoneOf(start)).at;
 }
 
 function person(found: Property | undefined): { address: string; name: string } {
