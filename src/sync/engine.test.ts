@@ -228,6 +228,30 @@ test('what a search found is stored as old mail, fifty at a time, and marks no r
   assert.equal((await sync()).fetched, 120);
 });
 
+test('a message that is thrown away while it is fetched again stays away', async (t) => {
+  const { store, imap, run, sync, held } = await setUp(t, [1, 2, 3]);
+  const lost = imap.folder('INBOX').messages[0];
+  assert.ok(lost);
+  const again = {
+    'an interrupted range': () => sync(),
+    'a missing body': () => sync(),
+    'a hit of a search': () => run((engine) => engine.fetchAndStore('INBOX', [1, 2, 3], 1000)),
+  };
+  for (const [what, fetchAgain] of Object.entries(again)) {
+    store.db.exec('DELETE FROM messages; DELETE FROM synced_ranges');
+    lost.bodyLost = what === 'a missing body';
+    await sync();
+    if (what === 'an interrupted range') store.db.exec('DELETE FROM synced_ranges');
+    imap.commands.length = 0;
+    imap.when(/^UID FETCH/, { delayMs: 50 }, 1);
+    const running = fetchAgain();
+    await imap.asked(/^UID FETCH/);
+    store.db.exec('DELETE FROM messages WHERE uid = 1');
+    await running;
+    assert.deepEqual(held('uid'), [2, 3], what);
+  }
+});
+
 test('a mailbox that is removed during a fetch leaves nothing behind', async (t) => {
   const { store, imap, sync, held } = await setUp(t, upTo(150));
   imap.when(/^UID FETCH 51:100/, { delayMs: 50 }, 1);

@@ -166,6 +166,7 @@ export class SyncEngine {
     for (const batch of batchesOf(distinctUids(uids))) {
       fetched += await this.#bring(
         { folder, uidvalidity },
+        batch,
         (options) => this.#client.fetchUids(folder, batch, options),
         (uid) => batch.includes(uid),
       );
@@ -208,6 +209,7 @@ export class SyncEngine {
   #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
     return this.#bring(
       numbered,
+      Array.from({ length: hi - lo + 1 }, (_, index) => lo + index),
       (options) => this.#client.fetchRange(numbered.folder, lo, hi, options),
       // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
       (uid) => uid < lowestFetched,
@@ -218,24 +220,41 @@ export class SyncEngine {
   /**
    * Writes what a request brings, and the `mark` that it is done together with the last of it. The network is never
    * waited for inside a transaction. Answers how many messages came.
+   *
+   * A message that was held when it was asked for, and is not any more, was deleted or moved meanwhile: the answer is
+   * older than that, and would bring it back for good.
    */
   async #bring(
     numbered: Numbered,
+    asked: number[],
     request: (options: FetchOptions) => Promise<FetchedMessage[]>,
     isOld: (uid: number) => boolean,
     mark?: () => void,
   ): Promise<number> {
+    const before = this.#held(numbered, asked);
     let count = 0;
     const write = (messages: FetchedMessage[], then?: () => void) => {
-      this.#store.transaction(() => {
-        this.#write(numbered, messages, isOld);
+      count += this.#store.transaction(() => {
+        const now = this.#held(numbered, [...before]);
+        const wanted = messages.filter(({ uid }) => !before.has(uid) || now.has(uid));
+        this.#write(numbered, wanted, isOld);
         then?.();
+        return wanted.length;
       });
-      count += messages.length;
     };
     const rest = await request({ uidvalidity: numbered.uidvalidity, takeEarly: (messages) => write(messages) });
     write(rest, mark);
     return count;
+  }
+
+  #held({ folder, uidvalidity }: Numbered, uids: number[]): Set<number> {
+    const held = this.#store
+      .sql(`
+        SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ?
+          AND uid IN (SELECT value FROM json_each(?))`)
+      .pluck()
+      .all(this.#accountId, folder, uidvalidity, JSON.stringify(uids)) as number[];
+    return new Set(held);
   }
 
   /** The one writer of messages. Its callers own the transaction and the marks. */
@@ -289,6 +308,7 @@ export class SyncEngine {
     this.#refillBudget -= uids.length;
     await this.#bring(
       numbered,
+      uids,
       (options) => this.#client.fetchUids(folder, uids, options),
       () => false,
       // Only a request that came back says anything about a message, and then also about one that was left out.
