@@ -1,5 +1,6 @@
 import { messageOf, type Store } from '@veltrane/desktop-core';
-import type { FetchOptions, ImapSession, ListedFolder } from './imap.ts';
+import type { JudgedFolder } from './folder-names.ts';
+import type { FetchOptions, ImapSession } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
 import { batchesOf, distinctUids } from './uids.ts';
 
@@ -353,11 +354,13 @@ export function splitIntoChunks(gaps: UidRange[], size: number): UidRange[] {
   return chunks.reverse();
 }
 
-export function orderFolders<Folder extends ListedFolder>(folders: Folder[]): Folder[] {
+export function orderFolders<Folder extends RankedFolder>(folders: Folder[]): Folder[] {
   return folders.toSorted((a, b) => rankOf(a) - rankOf(b));
 }
 
-function rankOf(folder: ListedFolder): number {
+type RankedFolder = Pick<JudgedFolder, 'name' | 'specialUse'>;
+
+function rankOf(folder: RankedFolder): number {
   const name = folder.name.toLowerCase();
   const use = folder.specialUse?.toLowerCase();
   if (name === 'inbox') return 0;

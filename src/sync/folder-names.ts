@@ -1,31 +1,71 @@
-import type { ListedFolder } from './imap/folders.ts';
+/** What a folder is for. "others": it belongs to somebody else or to everybody, whatever it is called. */
+export type FolderUse = 'trash' | 'junk' | 'sent' | 'drafts' | 'others';
+
+/** How the paths of the person's own folders begin, and those of all others (RFC 2342). */
+export interface Namespaces {
+  own: readonly string[];
+  others: readonly string[];
+}
+
+export interface JudgedFolder {
+  /** The whole path on the server. */
+  name: string;
+  /** The mark the server gave the folder, such as "\Sent". */
+  specialUse: string | null;
+  use: FolderUse | null;
+}
+
+export const ONE_NAMESPACE: Namespaces = { own: [], others: [] };
+
+const MARKS: ReadonlyMap<string, FolderUse> = new Map([
+  ['\\trash', 'trash'],
+  ['\\junk', 'junk'],
+  ['\\sent', 'sent'],
+  ['\\drafts', 'drafts'],
+]);
 
 /**
- * Names of Trash, Junk and Sent on servers that mark no special use. The whole last piece of the path must match, so
- * that "Trash Can" stays an ordinary folder.
+ * Names on servers that mark no special use. The whole last piece of the path must match, so that "Trash Can" stays an
+ * ordinary folder.
  */
-export const TRASH_NAME = /^(?:trash|bin|deleted items|deleted messages)$/i;
-export const JUNK_NAME = /^(?:junk|spam|junk e-?mail|junk mail|bulk mail)$/i;
-const SENT_NAME = /^(?:sent|sent items|sent messages|sent mail)$/i;
+const NAMES: readonly [RegExp, FolderUse][] = [
+  [/^(?:trash|bin|deleted items|deleted messages)$/i, 'trash'],
+  [/^(?:junk|spam|junk e-?mail|junk mail|bulk mail)$/i, 'junk'],
+  [/^(?:sent|sent items|sent messages|sent[ -]mail)$/i, 'sent'],
+  [/^drafts?$/i, 'drafts'],
+];
 
-const NAMES = { trash: TRASH_NAME, junk: JUNK_NAME, sent: SENT_NAME };
-export type FolderUse = keyof typeof NAMES;
+/** The one judge of what a folder is for. Without a mark, as for a folder held here, its name tells. */
+export function folderUse(path: string, specialUse: string | null, namespaces: Namespaces): FolderUse | null {
+  if (isOthers(path, namespaces)) return 'others';
+  if (specialUse !== null) return MARKS.get(specialUse.toLowerCase()) ?? null;
+  const leaf = leafOf(path);
+  return NAMES.find(([name]) => name.test(leaf))?.[1] ?? null;
+}
+
+/** The folder for this use: the first that the server marks, else of those named so the one nearest to the top. */
+export function folderFor(use: Exclude<FolderUse, 'others'>, folders: JudgedFolder[]): string | null {
+  const fitting = folders.filter((folder) => folder.use === use);
+  const found =
+    fitting.find(({ specialUse }) => specialUse !== null) ??
+    fitting.sort((one, other) => depthOf(one.name) - depthOf(other.name) || one.name.length - other.name.length)[0];
+  return found?.name ?? null;
+}
+
+/** The longest beginning decides. One without any text is true of every path, so it says nothing. */
+function isOthers(path: string, { own, others }: Namespaces): boolean {
+  if (/^inbox$/i.test(path)) return false;
+  const longest = (beginnings: readonly string[]) =>
+    Math.max(0, ...beginnings.filter((beginning) => path.startsWith(beginning)).map(({ length }) => length));
+  return longest(others) > longest(own);
+}
+
+const piecesOf = (path: string): string[] => path.split(/[/.]/);
+
+/** Many servers keep all folders of a person inside the inbox. */
+const depthOf = (path: string): number => piecesOf(path.replace(/^inbox[/.]/i, '')).length;
 
 /** The last piece of a folder's path, whichever separator the server uses: "[Gmail]/Spam" and "INBOX.Spam" are Spam. */
 export function leafOf(path: string | null | undefined): string {
-  return /[^/.]*$/.exec(path ?? '')?.[0] ?? '';
+  return piecesOf(path ?? '').at(-1) ?? '';
 }
-
-/**
- * The folder that a mailbox uses as its Trash, Junk or Sent: the one that the server marks, else the one whose name says
- * so and that lies nearest to the top, so that "Trash" comes before "Archive/Trash".
- */
-export function folderUsedAs<Folder extends ListedFolder>(use: FolderUse, folders: Folder[]): Folder | null {
-  const marked = folders.find(({ specialUse }) => specialUse?.toLowerCase() === `\\${use}`);
-  if (marked) return marked;
-  const named = folders.filter(({ name }) => NAMES[use].test(leafOf(name)));
-  return named.toSorted((a, b) => depthOf(a.name) - depthOf(b.name))[0] ?? null;
-}
-
-/** On some servers everything of one's own lies inside the inbox. */
-const depthOf = (path: string): number => path.replace(/^inbox[/.]/i, '').split(/[/.]/).length;

@@ -181,7 +181,7 @@ test('messages come whole: those with a broken envelope too, and nothing that wa
   assert.deepEqual([await client.fetchUids('INBOX', []), asked(/FETCH/).length], [[], 1]);
 });
 
-test('Trash and Sent are found by their mark first, then by the name nearest to the top; a missing Sent is made', async (t) => {
+test("Trash and Sent are found by mark, then by the name nearest to the top, never among other people's", async (t) => {
   const cases: { folders: [path: string, specialUse?: string][]; trash: string | null; sent: string | null }[] = [
     { folders: [['Trash'], ['Old', '\\TRASH'], ['Sent'], ['Gone', '\\Sent']], trash: 'Old', sent: 'Gone' },
     {
@@ -190,15 +190,33 @@ test('Trash and Sent are found by their mark first, then by the name nearest to 
       sent: 'inbox.sent',
     },
     { folders: [['Trash Can'], ['Mail/Sent Items'], ['Mail/Unsent']], trash: null, sent: 'Mail/Sent Items' },
-    { folders: [['Absent']], trash: null, sent: null },
+    { folders: [['Trash', '\\Archive'], ['All/Trash'], ['All/bob/Sent', '\\Sent']], trash: null, sent: null },
+    { folders: [['All/Trash'], ['All/me/old/Trash'], ['All/me/Sent']], trash: 'All/me/old/Trash', sent: 'All/me/Sent' },
   ];
   for (const { folders, trash, sent } of cases) {
-    const { imap, client } = await setUp(t);
+    const namespaces = '(("" "/")("All/me/" "/")) (("All/" "/")) (("" "/"))';
+    const { imap, client } = await setUp(t, { namespaces });
     for (const [path, specialUse] of folders) imap.addFolder(path, { specialUse });
     assert.deepEqual([await client.findTrash(), await client.findSent()], [trash, sent]);
     assert.deepEqual(await client.findOrCreateSent(), { folder: sent ?? 'Sent', created: sent === null });
-    assert.equal(await client.findSent(), sent ?? 'Sent');
   }
+});
+
+test("paths go to the server as they are, and a bare name is one among the person's own", async (t) => {
+  const { imap, client } = await setUp(t, { namespaces: '(("INBOX." ".")) (("user." ".")) NIL' });
+  imap.addFolder('user.bob');
+  imap.deliver('user.bob', mail('one'));
+  assert.deepEqual(
+    (await client.listFolders()).map(({ name, use }) => [name, use]),
+    [
+      ['INBOX', null],
+      ['user.bob', 'others'],
+    ],
+  );
+  assert.equal((await client.fetchRange('user.bob', 1, 1)).length, 1);
+  assert.deepEqual(await client.findOrCreateSent(), { folder: 'INBOX.Sent', created: true });
+  assert.equal(await client.createFolder('user.bob.Old'), 'user.bob.Old');
+  assert.equal(await client.findSent(), 'INBOX.Sent');
 });
 
 test("folders are listed in the server's order, with those that only hold others apart", async (t) => {

@@ -1,3 +1,4 @@
+import type { JudgedFolder, Namespaces } from './folder-names.ts';
 import * as changes from './imap/changes.ts';
 import { type ConnectDetails, Connection, type OpenedFolder } from './imap/connection.ts';
 import * as fetches from './imap/fetches.ts';
@@ -8,7 +9,7 @@ import type { FetchedMessage } from './normalise.ts';
 export type { Moved, Numbering } from './imap/changes.ts';
 export type { ConnectDetails, OpenedFolder } from './imap/connection.ts';
 export type { FetchOptions } from './imap/fetches.ts';
-export type { ListedFolder, ServerFolder } from './imap/folders.ts';
+export type { ServerFolder } from './imap/folders.ts';
 export type { SearchCriteria, ServerSearchHits } from './imap/searches.ts';
 export { ImapError } from './refusals.ts';
 
@@ -44,6 +45,10 @@ export class ImapClient {
   get connected(): boolean {
     return this.#connection.connected;
   }
+  /** Known once connected. */
+  get namespaces(): Namespaces {
+    return this.#connection.namespaces;
+  }
   /** The code of the last trouble the connection announced by itself, also outside any request. */
   get lastSocketError(): string | null {
     return this.#connection.lastSocketError;
@@ -75,7 +80,7 @@ export class ImapClient {
   }
 
   /** The folders that hold mail, in the server's order. */
-  listFolders(): Promise<folders.ListedFolder[]> {
+  listFolders(): Promise<JudgedFolder[]> {
     return folders.listFolders(this.#connection);
   }
   /** Every folder, those included that only hold other folders. */
@@ -94,8 +99,9 @@ export class ImapClient {
   findOrCreateSent(): Promise<{ folder: string; created: boolean }> {
     return folders.findOrCreateSent(this.#connection);
   }
-  createFolder(path: string): Promise<true> {
-    return folders.createFolder(this.#connection, path);
+  /** Answers the whole path: a name without a separator is one among the person's own folders. */
+  createFolder(name: string): Promise<string> {
+    return folders.createFolder(this.#connection, name);
   }
   renameFolder(from: string, to: string): Promise<true> {
     return folders.renameFolder(this.#connection, from, to);

@@ -44,6 +44,8 @@ export interface FakeImapOptions {
   capabilities?: string[];
   /** True, or the words of the refusal. */
   accept?: (signIn: SignIn) => true | string;
+  /** The answer to NAMESPACE: one's own, other people's, shared. */
+  namespaces?: string;
 }
 
 const CAPABILITIES = ['UIDPLUS', 'MOVE', 'SPECIAL-USE', 'LIST-EXTENDED', 'ENABLE', 'NAMESPACE', 'ID', 'SASL-IR'];
@@ -55,6 +57,7 @@ export class FakeImap implements AsyncDisposable {
   readonly folders: FakeFolder[] = [];
   readonly protection: 'tls' | 'starttls' | 'none';
   readonly capabilities: string[];
+  readonly namespaces: string;
   accept: (signIn: SignIn) => true | string;
   readonly #faults: { on: RegExp; fault: Fault; times: number }[] = [];
   readonly #arrivals = new EventEmitter();
@@ -64,6 +67,7 @@ export class FakeImap implements AsyncDisposable {
   private constructor(options: FakeImapOptions) {
     this.protection = options.protection ?? 'starttls';
     this.capabilities = options.capabilities ?? CAPABILITIES;
+    this.namespaces = options.namespaces ?? '(("" "/")) NIL NIL';
     this.accept = options.accept ?? (() => true);
     this.#server = createServer((socket) => {
       this.#sockets.add(socket);

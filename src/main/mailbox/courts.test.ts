@@ -36,16 +36,20 @@ test('a page holds 200 conversations and says whether there are more', (t) => {
   );
 });
 
-test('Trash and Junk wait for nobody, whatever they are called, until one is chosen', (t) => {
+test("bins and other people's folders wait for nobody, whatever they are called, until one is chosen", (t) => {
   const { mailbox } = testMailbox(t);
-  for (const folder of ['INBOX', 'INBOX.Junk', 'Deleted Items', 'Trash/2019', 'Werbung']) receive(mailbox, folder);
+  for (const folder of ['INBOX', 'INBOX.Junk', 'Deleted Items', 'Trash/2019', 'Papierkorb', 'Werbung', 'user/bob']) {
+    receive(mailbox, folder);
+  }
   const waiting = (folder?: string) => {
     const { counts, threads } = mailbox.inbox(1, { folder });
     assert.equal(counts.yours, threads.length);
     return threads.map((row) => row.folder);
   };
-  assert.deepEqual(waiting(), ['Werbung', 'Trash/2019', 'INBOX']);
+  assert.deepEqual(waiting(), ['user/bob', 'Werbung', 'Papierkorb', 'Trash/2019', 'INBOX']);
   mailbox.setAccountPref(1, 'junkFolder', 'Werbung');
+  mailbox.setAccountPref(1, 'trashFolder', 'Papierkorb');
+  mailbox.setAccountPref(1, 'namespaces', '{"own":[""],"others":["user/"]}');
   assert.deepEqual(waiting(), ['Trash/2019', 'INBOX']);
   assert.deepEqual(waiting('Werbung'), ['Werbung']);
 });

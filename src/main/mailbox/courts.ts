@@ -1,6 +1,6 @@
 import type { DoneRow } from '@veltrane/desktop-core';
 import type { InboxPage } from '../../bridge/operations/reading.ts';
-import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
+import { isSetAside } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 
 export type { DoneRow, InboxPage };
@@ -32,9 +32,7 @@ export function inbox(mailbox: Mailbox, accountId: number, ask: InboxAsk): Inbox
 
 export function triageSkips(mailbox: Mailbox, accountId: number): string[] {
   const held = mailbox.store.folders({ accountId }).map(({ name }) => name);
-  const skips = held.filter((name) => TRASH_NAME.test(leafOf(name)) || JUNK_NAME.test(leafOf(name)));
-  const junk = mailbox.accountPref(accountId, 'junkFolder');
-  return junk && !skips.includes(junk) ? [...skips, junk] : skips;
+  return held.filter(isSetAside(mailbox, accountId));
 }
 
 export function setDone(

@@ -3,6 +3,7 @@ import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetchin
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import { ImapError, type ImapSession } from '../../sync/imap.ts';
 import { messageOf } from '../log.ts';
+import { learnFolders } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { applyMutes } from './mutes.ts';
 import { ruleNewMail } from './rules.ts';
@@ -104,7 +105,7 @@ async function fetchOver(
   const engine = new SyncEngine({ store: mailbox.store, client, accountId, onProgress, log: mailbox.log });
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  if (deep) await learnBins(mailbox, accountId, client);
+  if (deep) await learn(mailbox, accountId, client);
   const walked = deep ? await engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) }) : [];
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
@@ -124,15 +125,10 @@ async function fetchOver(
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);
 
-/** Rules and automatic mail keep out of Trash and Junk, whose names tell nothing in most languages: the server does. */
-async function learnBins(mailbox: Mailbox, accountId: number, client: ImapSession): Promise<void> {
-  const learn = async (name: 'trashFolder' | 'junkFolder', find: () => Promise<string | null>) => {
-    const folder = mailbox.accountPref(accountId, name) ? null : await find();
-    if (folder) mailbox.setAccountPref(accountId, name, folder);
-  };
+/** Rules and automatic mail keep out of the bins and of other people's folders. */
+async function learn(mailbox: Mailbox, accountId: number, client: ImapSession): Promise<void> {
   try {
-    await learn('trashFolder', () => client.findTrash());
-    await learn('junkFolder', () => client.findJunk());
+    await learnFolders(mailbox, accountId, client);
   } catch (failure) {
     mailbox.log(`could not ask which folders are Trash and Junk: ${messageOf(failure)}`);
   }

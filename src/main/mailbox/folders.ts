@@ -1,28 +1,16 @@
 import type { MessageRow } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
-import { JUNK_NAME, leafOf, TRASH_NAME } from '../../sync/folder-names.ts';
 import { refused } from '../../sync/refusals.ts';
 import { binsOf, dropLocal, type FlagsChanged, markSeenHere } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
 
 export type { HeldFolder, ListedFolder };
-export type FolderKind = HeldFolder['kind'];
 
 const LONGEST_PATH = 120;
 
 const isInbox = (folder: string): boolean => folder.toUpperCase() === 'INBOX';
-
-/** What the server calls Trash and Junk, once that is known; else the name tells. */
-export function folderKind(mailbox: Mailbox, accountId: number, folder: string): FolderKind {
-  if (!folder) return null;
-  if (folder === mailbox.accountPref(accountId, 'trashFolder')) return 'trash';
-  if (folder === mailbox.accountPref(accountId, 'junkFolder')) return 'junk';
-  const name = leafOf(folder);
-  if (TRASH_NAME.test(name)) return 'trash';
-  return JUNK_NAME.test(name) ? 'junk' : null;
-}
 
 export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
   const held = mailbox.store.folders({ accountId });

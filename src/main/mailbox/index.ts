@@ -12,6 +12,7 @@ import { configOf } from './config.ts';
 import * as connecting from './connect.ts';
 import * as courts from './courts.ts';
 import * as fetching from './fetch.ts';
+import * as folderUse from './folder-use.ts';
 import * as folders from './folders.ts';
 import { forget } from './forget.ts';
 import * as identities from './identities.ts';
@@ -345,8 +346,8 @@ export class Mailbox {
 
   // Folders
 
-  folderKind(accountId: number, folder: string): folders.FolderKind {
-    return folders.folderKind(this, accountId, folder);
+  folderKind(accountId: number, folder: string): folderUse.FolderKind {
+    return folderUse.folderKind(this, accountId, folder);
   }
   folders(accountId: number): folders.HeldFolder[] {
     return folders.folders(this, accountId);

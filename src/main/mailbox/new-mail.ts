@@ -1,4 +1,5 @@
 import { type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
+import { isSetAside } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 
 type Column =
@@ -23,7 +24,7 @@ type Column =
 export interface NewMessage extends Pick<MessageRow, Column> {
   /** The key of its conversation, also for a message that belongs to no other. */
   threadKey: string;
-  /** It lies in Trash or Junk, or was here before at another place: nothing acts on it. */
+  /** It lies in Trash or Junk or belongs to others, or was here before at another place: nothing acts on it. */
   passedOver: boolean;
 }
 
@@ -32,12 +33,12 @@ export interface NewMessage extends Pick<MessageRow, Column> {
  * the same moment as the last of them, so that the mark can move to that moment without passing any unread.
  */
 export function newMail(mailbox: Mailbox, accountId: number, mark: number, most: number): NewMessage[] {
-  const liesInBin = (folder: string) => mailbox.folderKind(accountId, folder) !== null;
+  const liesAside = isSetAside(mailbox, accountId);
   const rows = mailbox.store.sql(ARRIVED).all({ accountId, mark, most }) as (NewMessage & { heldIn: string })[];
   return rows.map(({ heldIn, ...row }) => {
     const earlier: string[] = JSON.parse(heldIn);
     // What lay in a bin does not count: mail rescued from Junk is new in the inbox.
-    return { ...row, passedOver: liesInBin(row.folder) || earlier.some((folder) => !liesInBin(folder)) };
+    return { ...row, passedOver: liesAside(row.folder) || earlier.some((folder) => !liesAside(folder)) };
   });
 }
 

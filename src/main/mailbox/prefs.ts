@@ -23,6 +23,7 @@ export function accountPrefs(accountId: number) {
     depth: `fetch_depth:${accountId}`,
     junkFolder: `junk_folder:${accountId}`,
     trashFolder: `trash_folder:${accountId}`,
+    namespaces: `namespaces:${accountId}`,
     muted: `muted:${accountId}`,
   } as const;
 }

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { ImapFlow, type MailboxObject } from 'imapflow';
+import { ImapFlow, type MailboxObject, type NamespaceObject } from 'imapflow';
+import { type Namespaces, ONE_NAMESPACE } from '../folder-names.ts';
 import { explain, ImapError, looksLikeAppPassword, refused, type SignInHints, toSafeInt } from '../refusals.ts';
 
 export interface ConnectDetails {
@@ -47,10 +48,13 @@ export class Connection {
   readonly port: number;
   readonly secure: boolean;
   connected = false;
+  /** Known once connected. */
+  namespaces: Namespaces = ONE_NAMESPACE;
   current: CurrentFolder | null = null;
   lastSocketError: string | null = null;
   /** How often the library complained: it drops answers that it cannot read and says so nowhere else. */
   complaints = 0;
+  #ownNamespace: NamespaceObject = { prefix: '', delimiter: null };
   readonly #hints: SignInHints;
   readonly #library: ImapFlow;
   #signingIn: Promise<void> | null = null;
@@ -129,6 +133,13 @@ export class Connection {
     if (this.current) this.#expectNumbering(this.current, uidvalidity);
   }
 
+  /** The whole path of a folder whose bare name somebody gave: it is meant among the person's own folders. */
+  ownPath(name: string): string {
+    const { prefix, delimiter } = this.#ownNamespace;
+    const isBare = !/^inbox$/i.test(name) && !(delimiter && name.includes(delimiter));
+    return isBare ? `${prefix}${name}` : name;
+  }
+
   /** One request. What the library throws becomes the operation's own failure. */
   async ask<Answer>([code, message]: Wording, request: (library: ImapFlow) => Promise<Answer>): Promise<Answer> {
     await this.connect();
@@ -153,12 +164,24 @@ export class Connection {
   async #signIn(): Promise<void> {
     try {
       await this.#library.connect();
+      this.#learnNamespaces();
       this.connected = true;
     } catch (failure) {
       // A refused sign-in is an answer, not a hang-up: the socket would stay open.
       this.#library.close();
       throw new ImapError(explain(failure, this.#hints), failure);
     }
+  }
+
+  #learnNamespaces(): void {
+    const { namespaces } = this.#library;
+    if (!namespaces) return;
+    const { personal, other, shared } = namespaces;
+    const beginnings = (found: NamespaceObject[]) => found.map(({ prefix }) => prefix);
+    this.namespaces = { own: beginnings(personal), others: beginnings([...(other || []), ...(shared || [])]) };
+    this.#ownNamespace = personal[0] ?? this.#ownNamespace;
+    // The library puts this before every path without it, also before those of other people's folders.
+    this.#library.namespace = { ...this.#ownNamespace, prefix: '' };
   }
 
   async #open(folder: string, writable: boolean, sentence: string): Promise<Partial<MailboxObject>> {

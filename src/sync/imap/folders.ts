@@ -1,16 +1,9 @@
 import type { ListResponse } from 'imapflow';
-import { type FolderUse, folderUsedAs } from '../folder-names.ts';
+import { folderFor, folderUse, type JudgedFolder } from '../folder-names.ts';
 import { refused } from '../refusals.ts';
 import type { Connection, Wording } from './connection.ts';
 
-export interface ListedFolder {
-  /** The whole path on the server. */
-  name: string;
-  /** The mark the server gave the folder, such as "\Sent". */
-  specialUse: string | null;
-}
-
-export interface ServerFolder extends ListedFolder {
+export interface ServerFolder extends Omit<JudgedFolder, 'use'> {
   label: string;
   delimiter: string;
   /** False for a folder that only holds other folders. */
@@ -24,11 +17,14 @@ const SPECIAL_USE = /^\\(?:all|archive|drafts|flagged|important|junk|sent|trash)
 
 const UNREADABLE: Wording = ['LIST_FAILED', 'Could not read the list of mail folders from the server.'];
 
-export async function listFolders(connection: Connection): Promise<ListedFolder[]> {
+export async function listFolders(connection: Connection): Promise<JudgedFolder[]> {
   let listed = await connection.ask(UNREADABLE, (library) => library.list({ listOnly: true }));
   // A server may give its marks only when asked for them.
   if (!listed.some(markOf)) listed = await listFully(connection, listed);
-  return listed.filter(isSelectable).map((folder) => ({ name: folder.path, specialUse: markOf(folder) }));
+  return listed.filter(isSelectable).map((folder) => {
+    const [name, specialUse] = [folder.path, markOf(folder)];
+    return { name, specialUse, use: folderUse(name, specialUse, connection.namespaces) };
+  });
 }
 
 export async function listAllFolders(connection: Connection): Promise<ServerFolder[]> {
@@ -55,28 +51,28 @@ const isSelectable = (folder: ListResponse): boolean => !folder.flags.has('\\Nos
 const markOf = (folder: ListResponse): string | null =>
   [...folder.flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
-export async function findFolder(connection: Connection, use: FolderUse): Promise<string | null> {
-  return folderUsedAs(use, await listFolders(connection))?.name ?? null;
+export async function findFolder(connection: Connection, use: Parameters<typeof folderFor>[0]): Promise<string | null> {
+  return folderFor(use, await listFolders(connection));
 }
 
 /** Where copies of sent mail are filed. Many servers make the folder only when somebody asks for it. */
 export async function findOrCreateSent(connection: Connection): Promise<{ folder: string; created: boolean }> {
   const found = await findFolder(connection, 'sent');
-  if (found !== null) return { folder: found, created: false };
-  const failed: Wording = ['CREATE_FAILED', 'Your mail server has no Sent folder and would not create one.'];
-  // The library puts it among the person's own folders (RFC 2342).
-  const { path } = await connection.demand(failed, failed, (library) => library.mailboxCreate('Sent'));
-  return { folder: path, created: true };
+  return found === null
+    ? { folder: await createFolder(connection, 'Sent'), created: true }
+    : { folder: found, created: false };
 }
 
-export async function createFolder(connection: Connection, path: string): Promise<true> {
+export async function createFolder(connection: Connection, name: string): Promise<string> {
+  await connection.connect();
+  const path = connection.ownPath(name);
   const failed: Wording = [
     'CREATE_FAILED',
     `Your mail server would not create a folder called ${path}. It may already exist, or the name may not be allowed.`,
   ];
   const { created } = await connection.demand(failed, failed, (library) => library.mailboxCreate(path));
   if (!created) throw refused(...failed);
-  return true;
+  return path;
 }
 
 export async function renameFolder(connection: Connection, from: string, to: string): Promise<true> {

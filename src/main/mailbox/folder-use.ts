@@ -1,0 +1,60 @@
+import type { HeldFolder } from '../../bridge/operations/reading.ts';
+import { type FolderUse, folderFor, folderUse, type Namespaces, ONE_NAMESPACE } from '../../sync/folder-names.ts';
+import type { ImapSession } from '../../sync/imap.ts';
+import type { Mailbox } from './index.ts';
+
+export type FolderKind = HeldFolder['kind'];
+
+export function folderKind(mailbox: Mailbox, accountId: number, folder: string): FolderKind {
+  const use = useOf(mailbox, accountId)(folder);
+  return use === 'trash' || use === 'junk' ? use : null;
+}
+
+/** Tells the folders whose mail waits on nobody here: the bins, and what belongs to others. */
+export function isSetAside(mailbox: Mailbox, accountId: number): (folder: string) => boolean {
+  const use = useOf(mailbox, accountId);
+  return (folder) => ['trash', 'junk', 'others'].includes(use(folder) ?? '');
+}
+
+/** What the server last called its bins; of every other folder the name tells. */
+function useOf(mailbox: Mailbox, accountId: number): (folder: string) => FolderUse | null {
+  const namespaces = namespacesOf(mailbox, accountId);
+  const trash = mailbox.accountPref(accountId, 'trashFolder');
+  const junk = mailbox.accountPref(accountId, 'junkFolder');
+  return (folder) => {
+    const use = folderUse(folder, null, namespaces);
+    if (use === 'others' || folder === '') return use;
+    if (folder === trash) return 'trash';
+    return folder === junk ? 'junk' : use;
+  };
+}
+
+function namespacesOf(mailbox: Mailbox, accountId: number): Namespaces {
+  try {
+    const { own, others } = JSON.parse(mailbox.accountPref(accountId, 'namespaces') || '{}');
+    return Array.isArray(own) && Array.isArray(others)
+      ? { own: own.map(String), others: others.map(String) }
+      : ONE_NAMESPACE;
+  } catch {
+    return ONE_NAMESPACE;
+  }
+}
+
+/** Asks the server which folders are the bins and whose folders are whose: in most languages no name tells. */
+export async function learnFolders(
+  mailbox: Mailbox,
+  accountId: number,
+  client: Pick<ImapSession, 'listFolders' | 'namespaces'>,
+): Promise<void> {
+  const listed = await client.listFolders();
+  const learnt = {
+    namespaces: JSON.stringify(client.namespaces),
+    trashFolder: folderFor('trash', listed),
+    junkFolder: folderFor('junk', listed),
+  } as const;
+  for (const name of ['namespaces', 'trashFolder', 'junkFolder'] as const) {
+    const value = learnt[name];
+    if (value !== null && value !== mailbox.accountPref(accountId, name))
+      mailbox.setAccountPref(accountId, name, value);
+  }
+}
