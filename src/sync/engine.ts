@@ -1,7 +1,8 @@
-import { messageOf, type Store } from '@veltrane/desktop-core';
+import { type Completed, type DeliveredMessage, messageOf, type Store } from '@veltrane/desktop-core';
 import type { JudgedFolder } from './folder-names.ts';
 import type { FetchOptions, ImapSession } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
+import { refused } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
 
 /** UIDs in a chunk: it bounds the memory of a fetch and what a crash can cost. */
@@ -136,12 +137,14 @@ export class SyncEngine {
   async syncFolder(folder: string, options: SyncOptions = {}): Promise<FolderSyncSummary> {
     const { uidvalidity, uidnext } = await this.#client.openFolder(folder);
     const accountId = this.#accountId;
+    await this.#store.whenFree({ accountId, folder });
     // Before anything local is read: under another numbering every UID held names a different message.
     const { reset, previous } = this.#store.applyUidValidity({ accountId, folder, uidvalidity });
     if (reset) {
       this.#log(
         `UIDVALIDITY changed on ${folder} (${previous} → ${uidvalidity}); local copy of this folder discarded and will resync`,
       );
+      await this.#store.whenFree({ accountId, folder });
     }
     const hi = uidnext - 1;
     const summary = { folder, uidvalidity, fetched: 0, chunks: 0, reset, complete: true };
@@ -169,7 +172,7 @@ export class SyncEngine {
         { folder, uidvalidity },
         batch,
         (options) => this.#client.fetchUids(folder, batch, options),
-        (uid) => batch.includes(uid),
+        Number.POSITIVE_INFINITY,
       );
     }
     return fetched;
@@ -213,77 +216,46 @@ export class SyncEngine {
       Array.from({ length: hi - lo + 1 }, (_, index) => lo + index),
       (options) => this.#client.fetchRange(numbered.folder, lo, hi, options),
       // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
-      (uid) => uid < lowestFetched,
-      () => this.#store.markComplete({ accountId: this.#accountId, ...numbered, lo, hi }),
+      lowestFetched,
+      { kind: 'range', lo, hi },
     );
   }
 
   /**
-   * Writes what a request brings, and the `mark` that it is done together with the last of it. The network is never
-   * waited for inside a transaction. Answers how many messages came.
-   *
-   * A message that was held when it was asked for, and is not any more, was deleted or moved meanwhile: the answer is
-   * older than that, and would bring it back for good.
+   * Hands what a request brings to the store, and with the last of it what that completes. Answers how many messages
+   * were stored. Those numbered below `oldBelow` are old mail.
    */
   async #bring(
     numbered: Numbered,
     asked: number[],
     request: (options: FetchOptions) => Promise<FetchedMessage[]>,
-    isOld: (uid: number) => boolean,
-    mark?: () => void,
+    oldBelow: number,
+    completes: Completed | null = null,
   ): Promise<number> {
-    const before = this.#held(numbered, asked);
+    const heldBefore = this.#held(numbered, asked);
     let count = 0;
-    const write = (messages: FetchedMessage[], then?: () => void) => {
-      count += this.#store.transaction(() => {
-        const now = this.#held(numbered, [...before]);
-        const wanted = messages.filter(({ uid }) => !before.has(uid) || now.has(uid));
-        this.#write(numbered, wanted, isOld);
-        then?.();
-        return wanted.length;
-      });
+    const store = async (messages: FetchedMessage[], completed: Completed | null) => {
+      for (const { uid } of messages) this.#askedThisRun.add(runKey({ ...numbered, uid }));
+      const delivery = { accountId: this.#accountId, ...numbered, heldBefore, oldBelow, completes: completed };
+      const outcome = await this.#store.deliver({ ...delivery, messages: messages.map(delivered) });
+      if (outcome.kind === 'no-mailbox') this.stop();
+      if (outcome.kind === 'folder-changed') {
+        throw refused('FOLDER_CHANGED', `${numbered.folder} was changed while its mail came. The next fetch goes on.`);
+      }
+      if (outcome.kind === 'stored') count += outcome.messages;
     };
-    const rest = await request({ uidvalidity: numbered.uidvalidity, takeEarly: (messages) => write(messages) });
-    write(rest, mark);
+    const takeEarly = (messages: FetchedMessage[]) => store(messages, null);
+    await store(await request({ uidvalidity: numbered.uidvalidity, takeEarly }), completes);
     return count;
   }
 
-  #held({ folder, uidvalidity }: Numbered, uids: number[]): Set<number> {
-    const held = this.#store
+  #held({ folder, uidvalidity }: Numbered, uids: number[]): number[] {
+    return this.#store
       .sql(`
         SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ?
           AND uid IN (SELECT value FROM json_each(?))`)
       .pluck()
       .all(this.#accountId, folder, uidvalidity, JSON.stringify(uids)) as number[];
-    return new Set(held);
-  }
-
-  /** The one writer of messages. Its callers own the transaction and the marks. */
-  #write({ folder, uidvalidity }: Numbered, messages: FetchedMessage[], isOld: (uid: number) => boolean): void {
-    // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
-    if (!this.#store.sql('SELECT 1 FROM accounts WHERE id = ?').get(this.#accountId)) {
-      this.stop();
-      return;
-    }
-    for (const message of messages) {
-      const key = { accountId: this.#accountId, folder, uidvalidity, uid: message.uid };
-      this.#askedThisRun.add(runKey(key));
-      const { source, from, subject, text, date, flags, ...rest } = message;
-      const bodyComplete = source !== null && source.length > 0;
-      this.#store.putMessage({
-        ...rest,
-        ...key,
-        subject,
-        fromAddr: from,
-        dateUtc: date,
-        flags: JSON.stringify(flags),
-        previewText: text,
-        bodyComplete,
-        blobHash: bodyComplete ? this.#store.putBlob(source) : null,
-        oldMail: isOld(message.uid),
-      });
-      if (bodyComplete) this.#store.indexMessage({ ...key, subject: subject ?? '', sender: from ?? '', body: text });
-    }
   }
 
   /** Asks again for bodies that the server withheld. Their ranges are complete, so nothing else leads back to them. */
@@ -311,9 +283,9 @@ export class SyncEngine {
       numbered,
       uids,
       (options) => this.#client.fetchUids(folder, uids, options),
-      () => false,
+      0,
       // Only a request that came back says anything about a message, and then also about one that was left out.
-      () => this.#store.noteRefillTried({ accountId: this.#accountId, folder, uidvalidity, uids }),
+      { kind: 'refill', uids },
     );
     // Counted from the store: a server can answer with a message and still send no body.
     const after = this.#withoutBody(numbered);
@@ -344,6 +316,13 @@ export class SyncEngine {
     return typeof low === 'number' ? low : 0;
   }
 }
+
+const delivered = ({ from, date, flags, ...message }: FetchedMessage): DeliveredMessage => ({
+  ...message,
+  fromAddr: from,
+  dateUtc: date,
+  flags: JSON.stringify(flags),
+});
 
 /** Newest first: the mail a person is waiting for. */
 export function splitIntoChunks(gaps: UidRange[], size: number): UidRange[] {

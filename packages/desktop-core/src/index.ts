@@ -20,6 +20,7 @@ export * from './refusal.ts';
 export * from './rules.ts';
 export type { PutEvent } from './store/calendar.ts';
 export type { PutContact } from './store/contacts.ts';
+export type { Completed, Delivered, DeliveredMessage, Delivery } from './store/deliveries.ts';
 export { DraftWriter } from './store/draft-writer.ts';
 export {
   DRAFT_HANDED_OFF,
@@ -32,6 +33,7 @@ export {
 } from './store/drafts.ts';
 export { Store, type StoreOptions } from './store/index.ts';
 export type { FolderRow, ListAsk } from './store/lists.ts';
+export type { FolderAsk, LongWork } from './store/long-work.ts';
 export type { MessageRow, PutMessage } from './store/messages.ts';
 export { type Migration, migrateSchema } from './store/migrations.ts';
 export type { OutboxInvite, Queued } from './store/outbox.ts';

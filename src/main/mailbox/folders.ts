@@ -75,7 +75,10 @@ export async function renameFolder(
   /** The server takes the folders inside along. */
   const pathNow = (path: string): string =>
     path === before || path.startsWith(before + delimiter) ? after + path.slice(before.length) : path;
-  return { renamed: mailbox.store.transaction(() => renameHere(mailbox, accountId, pathNow)), folder: after };
+  const renamed = mailbox.store.transaction(() => renameHere(mailbox, accountId, pathNow));
+  // The page lists the folders as soon as it has this answer. What fails is tried again.
+  await mailbox.store.whenFree({ accountId, folder: after }).catch(() => {});
+  return { renamed, folder: after };
 }
 
 function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string) => string): number {
@@ -84,14 +87,8 @@ function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string)
   for (const path of store.sql(PATHS_HELD).pluck().all({ accountId }) as string[]) {
     const now = pathNow(path);
     if (now === path) continue;
-    // The server had nothing there, so what is left here of an earlier folder is stale.
-    for (const message of messagesIn(mailbox, accountId, now)) dropLocal(mailbox, accountId, message);
-    forgetFetched(mailbox, accountId, now);
-    renamed += store
-      .sql('UPDATE messages SET folder = ? WHERE account_id = ? AND folder = ?')
-      .run(now, accountId, path).changes;
-    store.sql('UPDATE synced_ranges SET folder = ? WHERE account_id = ? AND folder = ?').run(now, accountId, path);
-    store.sql('UPDATE folders SET name = ? WHERE account_id = ? AND name = ?').run(now, accountId, path);
+    renamed += heldIn(mailbox, accountId, path);
+    store.owe({ kind: 'rename-folder', accountId, from: path, to: now });
   }
   for (const bin of ['trashFolder', 'junkFolder'] as const) {
     const path = mailbox.accountPref(accountId, bin);

@@ -1,10 +1,8 @@
-import { MAILBOX_TABLES } from '@veltrane/desktop-core';
 import { forgetPreference } from '../preferences.ts';
 import { configOf, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { credentialOf } from './keys.ts';
 import { accountPrefs, aliasSignatureKey } from './prefs.ts';
-import type { MessageRef } from './reader.ts';
 
 /**
  * Removes a mailbox and everything this computer holds of it; the mail on its server stays. The credential goes even
@@ -26,17 +24,10 @@ export function forget(mailbox: Mailbox, accountId: number): true {
 }
 
 function deleteRows({ store }: Mailbox, accountId: number): void {
-  // In the order of the index: in any other it takes several times as long, and every window waits.
-  const indexed = store
-    .sql('SELECT folder, uidvalidity, uid FROM search_map WHERE account_id = ? ORDER BY id')
-    .all(accountId) as MessageRef[];
-  for (const message of indexed) store.unindexMessage({ ...message, accountId });
-  for (const table of MAILBOX_TABLES) store.db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
   for (const name of Object.values(accountPrefs(accountId))) forgetPreference(store, name);
   store.sql("DELETE FROM secrets WHERE scope = 'app' AND name GLOB ?").run(aliasSignatureKey(accountId, '*'));
-  // Last, and by what still points at them: one stored message can serve two mailboxes.
-  store.sql('DELETE FROM blobs WHERE NOT EXISTS (SELECT 1 FROM messages WHERE blob_hash = blobs.hash)').run();
+  store.owe({ kind: 'forget-mailbox', accountId });
 }
 
 /** So that the person's Google account stops listing this program. A removal never waits for it. */

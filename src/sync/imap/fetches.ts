@@ -9,9 +9,9 @@ export interface FetchOptions {
   uidvalidity?: number;
   /**
    * Takes what has come so far whenever it weighs much, so that large messages never pile up in memory. The answer then
-   * holds the rest. What was taken is whole, even when the request fails later.
+   * holds the rest. What was taken is whole, even when the request fails later. The server waits meanwhile.
    */
-  takeEarly?: (messages: FetchedMessage[]) => void;
+  takeEarly?: (messages: FetchedMessage[]) => Promise<void>;
 }
 
 /** Raw bytes that may wait for the rest of an answer. */
@@ -152,16 +152,17 @@ class Basket {
     this.#readingBytes -= size;
     this.#messages.push(message);
     this.#bytes += size;
-    if (this.#takeEarly && this.#bytes >= HEAVY_BYTES) this.#handOver(this.#takeEarly);
+    if (this.#takeEarly && this.#bytes >= HEAVY_BYTES) await this.#handOver(this.#takeEarly);
   }
 
-  #handOver(take: (messages: FetchedMessage[]) => void): void {
+  async #handOver(take: NonNullable<FetchOptions['takeEarly']>): Promise<void> {
+    const messages = this.#messages;
+    this.#messages = [];
+    this.#bytes = 0;
     try {
-      if (this.#failure === null) take(this.#messages);
+      if (this.#failure === null) await take(messages);
     } catch (failure) {
       this.#failure = failure;
     }
-    this.#messages = [];
-    this.#bytes = 0;
   }
 }

@@ -1,6 +1,5 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
-import { messageOf } from '../refusal.ts';
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
@@ -8,11 +7,13 @@ import type { MessageAbout, PutEvent } from './calendar.ts';
 import * as calendar from './calendar.ts';
 import type { PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
-import { settle } from './conversations.ts';
+import { type Delivered, type Delivery, writeDelivery } from './deliveries.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
+import type { FolderAsk, LongWork } from './long-work.ts';
+import * as longWork from './long-work.ts';
 import type { MessageRow, PutMessage } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
@@ -54,7 +55,7 @@ export class Store {
       this.db.close();
       throw failure;
     }
-    this.#upkeep = new Upkeep(this.db);
+    this.#upkeep = new Upkeep(this);
     this.attachment = new ServiceAttachment(this, options.accountServices ?? []);
   }
 
@@ -93,21 +94,30 @@ export class Store {
     return secretStore(this, backend);
   }
 
-  /** Makes deleted text unreadable in the file. Never throws; never called inside a transaction. */
+  /** Makes deleted text unreadable in the file: at once where there is little to go through, else soon. Never throws. */
   scrub(): void {
-    try {
-      // What is still to be worked out names conversations that may be gone.
-      settle(this);
-      // An index without entries is emptied at once, instead of being read for what is left.
-      const indexed = this.sql('SELECT 1 FROM search_map LIMIT 1').get() !== undefined;
-      this.sql('INSERT INTO message_search (message_search) VALUES (?)').run(indexed ? 'optimize' : 'delete-all');
-      this.db.pragma('wal_checkpoint(TRUNCATE)');
-    } catch (failure) {
-      console.error('[store] could not scrub deleted text:', messageOf(failure));
-    }
+    longWork.clearUp(this);
+  }
+
+  /** Says, in the transaction that causes it, that this is to be done in portions. */
+  owe(work: LongWork): void {
+    longWork.owe(this, work);
+  }
+  isAtWork(ask: FolderAsk): boolean {
+    return longWork.isAtWork(this, ask);
+  }
+  /** Answers when no long work changes this folder any more, and fails when that work does. */
+  whenFree(ask: FolderAsk): Promise<void> {
+    return this.#upkeep.whenFree(ask);
+  }
+
+  /** Stores what was fetched. Once it answers, that is safe on the disk. */
+  async deliver(delivery: Delivery): Promise<Delivered> {
+    return this.transaction(() => writeDelivery(this, delivery));
   }
 
   close(): void {
+    this.#upkeep.end();
     this.db.close();
   }
 

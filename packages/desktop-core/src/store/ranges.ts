@@ -1,8 +1,6 @@
 import type { Hash, MessageKey } from '../records.ts';
 import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
-import { keepMarks } from './messages.ts';
-import { unindexWhere } from './search-index.ts';
 
 export interface RangeAsk {
   accountId: number;
@@ -12,39 +10,28 @@ export interface RangeAsk {
   hi: number;
 }
 
-/** Opens a transaction of its own. */
+/** Opens a transaction of its own. After a reset the folder may still be at work. */
 export function applyUidValidity(
   store: Store,
-  a: { accountId: number; folder: string; uidvalidity: number },
+  { accountId, folder, uidvalidity }: { accountId: number; folder: string; uidvalidity: number },
 ): { reset: boolean; previous: number | null } {
   const held = store
     .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
     .pluck()
-    .get(a.accountId, a.folder) as number | undefined;
+    .get(accountId, folder) as number | undefined;
   const previous = held ?? null;
-  if (previous === a.uidvalidity || !accountRow(store, a.accountId)) return { reset: false, previous };
-  const current: Numbering = [a.accountId, a.folder, a.uidvalidity];
+  if (previous === uidvalidity || !accountRow(store, accountId)) return { reset: false, previous };
   const note = store.sql('INSERT OR REPLACE INTO folders (account_id, name, uidvalidity) VALUES (?, ?, ?)');
   if (previous === null) {
-    note.run(...current);
+    note.run(accountId, folder, uidvalidity);
     return { reset: false, previous };
   }
   store.transaction(() => {
-    note.run(...current);
-    discardOtherNumbering(store, current);
+    note.run(accountId, folder, uidvalidity);
+    // The numbers of the old numbering name other messages now, or none.
+    store.owe({ kind: 'drop-old-numbering', accountId, folder, uidvalidity });
   });
   return { reset: true, previous };
-}
-
-type Numbering = [accountId: number, folder: string, uidvalidity: number];
-
-/** The numbers of the old numbering name other messages now, or none. */
-function discardOtherNumbering(store: Store, current: Numbering): void {
-  const old = 'account_id = ? AND folder = ? AND uidvalidity <> ?';
-  keepMarks(store, old, current);
-  unindexWhere(store, old, current);
-  store.sql(`DELETE FROM messages WHERE ${old}`).run(...current);
-  store.sql(`DELETE FROM synced_ranges WHERE ${old}`).run(...current);
 }
 
 export function missingRanges(store: Store, a: RangeAsk): { lo: number; hi: number }[] {

@@ -373,8 +373,16 @@ const SERVICE_LINK_TABLE = `
   );
 `;
 
+const LONG_WORK_TABLE = `
+  CREATE TABLE long_work (
+    id INTEGER PRIMARY KEY,
+    account_id INTEGER,
+    work TEXT NOT NULL
+  );
+`;
+
 /** Append only: a migration that has shipped is never edited. */
-const MIGRATIONS: Migration[] = [MAIL_TABLES, CALENDAR_AND_CONTACT_TABLES, SERVICE_LINK_TABLE];
+const MIGRATIONS: Migration[] = [MAIL_TABLES, CALENDAR_AND_CONTACT_TABLES, SERVICE_LINK_TABLE, LONG_WORK_TABLE];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
 export const MAILBOX_TABLES: readonly string[] = [
@@ -392,6 +400,7 @@ export const MAILBOX_TABLES: readonly string[] = [
   'outbox',
   'rule_actions',
   'auto_sent',
+  'long_work',
 ];
 
 export function migrateStore(db: BetterSqlite3.Database): void {

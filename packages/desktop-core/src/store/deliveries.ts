@@ -1,0 +1,68 @@
+import type { MessageKey } from '../records.ts';
+import type { Store } from './index.ts';
+import { isAtWork } from './long-work.ts';
+import type { PutMessage } from './messages.ts';
+
+/** What one request brought from a server. Plain data, so that it can be written by another thread. */
+export interface Delivery extends Omit<MessageKey, 'uid'> {
+  messages: DeliveredMessage[];
+  /**
+   * Messages that were held when they were asked for. One that is not any more was deleted or moved meanwhile: the answer
+   * is older than that, and would bring it back for good.
+   */
+  heldBefore: number[];
+  /** Messages with a lower number are older than what is held here: nobody takes them for new mail. */
+  oldBelow: number;
+  /** Written in the transaction of the last message. */
+  completes: Completed | null;
+}
+
+export interface DeliveredMessage
+  extends Omit<PutMessage, keyof MessageKey | 'blobHash' | 'bodyComplete' | 'previewText' | 'oldMail'> {
+  uid: number;
+  /** The raw message, byte for byte; null when the server sent no body. */
+  source: Uint8Array | null;
+  text: string;
+}
+
+export type Completed =
+  /** Everything between these numbers was asked for, whether or not there is a message. */
+  | { kind: 'range'; lo: number; hi: number }
+  /** Bodies that were asked for again, also those that did not come. */
+  | { kind: 'refill'; uids: number[] };
+
+/** Nothing is written for a mailbox that was removed, or into a folder that was renamed or numbered afresh meanwhile. */
+export type Delivered = { kind: 'stored'; messages: number } | { kind: 'no-mailbox' } | { kind: 'folder-changed' };
+
+/** The one writer of fetched messages. Its caller owns the transaction. */
+export function writeDelivery(store: Store, delivery: Delivery): Delivered {
+  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, completes } = delivery;
+  // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
+  if (!store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) return { kind: 'no-mailbox' };
+  if (isAtWork(store, { accountId, folder })) return { kind: 'folder-changed' };
+  const held = store.sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?').pluck();
+  // What a search finds may lie in a folder that was never fetched.
+  const expected = completes?.kind === 'range' ? undefined : uidvalidity;
+  if ((held.get(accountId, folder) ?? expected) !== uidvalidity) return { kind: 'folder-changed' };
+  const numbered = { accountId, folder, uidvalidity };
+  const here = store.sql('SELECT 1 FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?');
+  const gone = new Set(heldBefore.filter((uid) => !here.get(accountId, folder, uidvalidity, uid)));
+  const wanted = messages.filter(({ uid }) => !gone.has(uid));
+  for (const { source, text, ...message } of wanted) {
+    const key = { ...numbered, uid: message.uid };
+    const bodyComplete = source !== null && source.length > 0;
+    store.putMessage({
+      ...message,
+      ...key,
+      previewText: text,
+      bodyComplete,
+      blobHash: bodyComplete ? store.putBlob(source) : null,
+      oldMail: message.uid < oldBelow,
+    });
+    if (!bodyComplete) continue;
+    store.indexMessage({ ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
+  }
+  if (completes?.kind === 'range') store.markComplete({ ...numbered, lo: completes.lo, hi: completes.hi });
+  if (completes?.kind === 'refill') store.noteRefillTried({ ...numbered, uids: completes.uids });
+  return { kind: 'stored', messages: wanted.length };
+}

@@ -1,0 +1,121 @@
+import type { Hash } from '../records.ts';
+import type { Store } from './index.ts';
+import type { Deed, LongWork, WorkKind } from './long-work.ts';
+import { keepMarks } from './messages.ts';
+import { MAILBOX_TABLES } from './schema.ts';
+import { unindexWhere } from './search-index.ts';
+
+/** Messages in a portion: it takes about 20 ms, and whoever else wants to write waits for it. */
+const PORTION = 200;
+/** Small rows in a portion: all that is done with them is to look, or to delete them. */
+const LOOKED_THROUGH = 2_000;
+/** Message bytes that are deleted in one portion: each is written over. */
+const BYTES_PORTION = 2 * 1024 * 1024;
+/** Pages of the search index that are written anew in one portion. */
+const INDEX_PORTION = 200;
+
+/** How each kind of long work is done, a portion at a time. */
+export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
+  'rename-folder'(store, work) {
+    const { accountId, from, to } = work;
+    if (!work.cleared) {
+      if (dropSome(store, 'account_id = ? AND folder = ?', [accountId, to])) return work;
+      forgetFetched(store, accountId, to);
+    }
+    const renamed = store
+      .sql(`UPDATE OR REPLACE messages SET folder = ? WHERE account_id = ? AND folder = ? LIMIT ${PORTION}`)
+      .run(to, accountId, from);
+    if (renamed.changes === PORTION) return { ...work, cleared: true };
+    store.sql('UPDATE synced_ranges SET folder = ? WHERE account_id = ? AND folder = ?').run(to, accountId, from);
+    store.sql('UPDATE OR REPLACE folders SET name = ? WHERE account_id = ? AND name = ?').run(to, accountId, from);
+    return null;
+  },
+
+  'drop-old-numbering'(store, work) {
+    const old = 'account_id = ? AND folder = ? AND uidvalidity <> ?';
+    const current = [work.accountId, work.folder, work.uidvalidity];
+    if (dropSome(store, old, current, keepMarks)) return work;
+    unindexWhere(store, old, current);
+    store.sql(`DELETE FROM synced_ranges WHERE ${old}`).run(...current);
+    return null;
+  },
+
+  'forget-mailbox'(store, work) {
+    const own = 'account_id = ?';
+    if (dropSome(store, own, [work.accountId])) return work;
+    unindexWhere(store, own, [work.accountId]);
+    for (const table of MAILBOX_TABLES) {
+      const gone = store.sql(`DELETE FROM ${table} WHERE ${own} LIMIT ${LOOKED_THROUGH}`).run(work.accountId);
+      if (gone.changes === LOOKED_THROUGH) return work;
+    }
+    return { kind: 'clear-up' };
+  },
+
+  'clear-up'(store, { after = '' }) {
+    const looked = store
+      .sql(`SELECT hash FROM blobs WHERE hash > ? ORDER BY hash LIMIT ${LOOKED_THROUGH}`)
+      .pluck()
+      .all(after) as Hash[];
+    const last = looked.at(-1);
+    if (last === undefined) return { kind: 'clear-index', begun: false };
+    const unnamed = store
+      .sql(`
+        SELECT hash, size FROM blobs WHERE hash > ? AND hash <= ?
+        AND NOT EXISTS (SELECT 1 FROM messages WHERE blob_hash = blobs.hash) ORDER BY hash`)
+      .all(after, last) as { hash: Hash; size: number }[];
+    const forget = store.sql('DELETE FROM blobs WHERE hash = ?');
+    let bytes = 0;
+    for (const { hash, size } of unnamed) {
+      forget.run(hash);
+      bytes += size;
+      if (bytes > BYTES_PORTION) return { kind: 'clear-up', after: hash };
+    }
+    return { kind: 'clear-up', after: last };
+  },
+
+  'clear-index'(store, { begun }) {
+    // An index without entries is emptied at once, instead of being read for what is left.
+    if (store.sql('SELECT 1 FROM search_map LIMIT 1').get() === undefined) {
+      store.sql("INSERT INTO message_search (message_search) VALUES ('delete-all')").run();
+      return { kind: 'clear-log' };
+    }
+    // Less than nothing asks for one whole piece, at the end of which no deleted word is left; then it goes on so.
+    const joined = joinIndex(store, begun ? INDEX_PORTION : -INDEX_PORTION);
+    return joined ? { kind: 'clear-index', begun: true } : { kind: 'clear-log' };
+  },
+
+  'clear-log': {
+    ahead(store) {
+      store.db.pragma('wal_checkpoint(TRUNCATE)');
+      return () => null;
+    },
+  },
+};
+
+/** Joins pieces of the search index, writing about so many pages anew. Answers whether there was anything to join. */
+export function joinIndex(store: Store, pages: number): boolean {
+  const changes = store.sql('SELECT total_changes()').pluck();
+  const before = changes.get() as number;
+  store.sql("INSERT INTO message_search (message_search, rank) VALUES ('merge', ?)").run(pages);
+  // The request itself counts as one change.
+  return (store.sql('SELECT total_changes()').pluck().get() as number) - before > 1;
+}
+
+/** Deletes a portion of the messages that `where` names, with their words in the index. Answers whether it was full. */
+function dropSome(store: Store, where: string, values: Values, before?: typeof keepMarks): boolean {
+  const rows = store.sql(`SELECT rowid FROM messages WHERE ${where} LIMIT ${PORTION}`).pluck().all(values);
+  const these = 'rowid IN (SELECT value FROM json_each(?))';
+  const named = [JSON.stringify(rows)];
+  before?.(store, these, named);
+  const keys = '(account_id, folder, uidvalidity, uid)';
+  unindexWhere(store, `${keys} IN (SELECT ${keys.slice(1, -1)} FROM messages WHERE ${these})`, named);
+  store.sql(`DELETE FROM messages WHERE ${these}`).run(named);
+  return rows.length === PORTION;
+}
+
+type Values = (string | number)[];
+
+function forgetFetched(store: Store, accountId: number, folder: string): void {
+  store.sql('DELETE FROM synced_ranges WHERE account_id = ? AND folder = ?').run(accountId, folder);
+  store.sql('DELETE FROM folders WHERE account_id = ? AND name = ?').run(accountId, folder);
+}

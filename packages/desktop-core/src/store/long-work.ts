@@ -1,0 +1,125 @@
+import type { Hash } from '../records.ts';
+import { messageOf } from '../refusal.ts';
+import { settle } from './conversations.ts';
+import type { Store } from './index.ts';
+import { deeds } from './long-deeds.ts';
+
+/*
+ * Work that would hold up every window, as with a whole folder's mail. Whoever causes it says so with `store.owe` in the
+ * same transaction; it is then done in portions of some hundred rows, each with a transaction of its own, and taken up
+ * again by the next start when the program ends in between.
+ */
+
+/** Each kind with what it needs to know, the place it has reached included. `long-deeds.ts` does them. */
+export interface LongWorks {
+  /** The folder's mail goes over to a new path. What is held there already gives way first. */
+  'rename-folder': { accountId: number; from: string; to: string; cleared?: true };
+  /** What is held of the folder under earlier numberings goes, and leaves its marks for the same messages. */
+  'drop-old-numbering': { accountId: number; folder: string; uidvalidity: number };
+  /** All that is left of a mailbox whose own row has gone. */
+  'forget-mailbox': { accountId: number };
+  /** Makes what was deleted unreadable in the file: bytes that no message names, words in the index, then the log. */
+  'clear-up': { after?: Hash };
+  'clear-index': { begun: boolean };
+  'clear-log': object;
+}
+
+export type WorkKind = keyof LongWorks;
+export type LongWork<Kind extends WorkKind = WorkKind> = { [K in Kind]: { kind: K } & LongWorks[K] }[Kind];
+
+/** What is left after a portion: the work itself, with the place it has reached, or one that follows from it. */
+export type Rest = LongWork | null;
+
+/**
+ * One portion. Either it runs in the transaction that also notes the rest, or it first reads `ahead`, where it may wait,
+ * and answers what then runs in that transaction.
+ */
+export type Deed<Work> =
+  ((store: Store, work: Work) => Rest) | { ahead: (store: Store, work: Work) => Write | Promise<Write> };
+type Write = () => Rest;
+
+interface Owed {
+  id: number;
+  work: LongWork;
+}
+
+export interface FolderAsk {
+  accountId: number;
+  folder: string;
+}
+
+/**
+ * Says that this is to be done. Its first portion is done at once, so a small folder is never seen half-way, unless other
+ * work of the same mailbox waits already.
+ */
+export function owe(store: Store, work: LongWork): void {
+  store.atomic(() => {
+    const before = owed(store).map((other) => other.work);
+    if (before.some((other) => JSON.stringify(other) === JSON.stringify(work))) return;
+    const waits = before.some((other) => accountOf(other) === accountOf(work));
+    const deed = deedOf(work);
+    note(store, null, waits || typeof deed !== 'function' ? work : deed(store, work));
+  });
+}
+
+/** Whether what is held of this folder is being changed: nothing may be fetched into it meanwhile. */
+export function isAtWork(store: Store, ask: FolderAsk): boolean {
+  return owed(store).some(({ work }) => accountOf(work) === ask.accountId && foldersOf(work).includes(ask.folder));
+}
+
+/** In the order in which it came to be owed. */
+export function owed(store: Store): Owed[] {
+  const rows = store.sql('SELECT id, work FROM long_work ORDER BY id').all() as { id: number; work: string }[];
+  return rows.map(({ id, work }) => ({ id, work: JSON.parse(work) }));
+}
+
+export const accountOf = (work: LongWork): number | null => ('accountId' in work ? work.accountId : null);
+
+function foldersOf(work: LongWork): string[] {
+  if ('from' in work) return [work.from, work.to];
+  return 'folder' in work ? [work.folder] : [];
+}
+
+/** Does one portion. Waits only for what reads ahead. */
+export function doPortion(store: Store, { id, work }: Owed): void | Promise<void> {
+  const finish = (write: Write) =>
+    store.transaction(() => {
+      // The mailbox may have gone while this was being read.
+      if (store.sql('SELECT 1 FROM long_work WHERE id = ?').get(id) === undefined) return;
+      note(store, id, write());
+      settle(store);
+    });
+  const deed = deedOf(work);
+  if (typeof deed === 'function') return finish(() => deed(store, work));
+  const ready = deed.ahead(store, work);
+  return ready instanceof Promise ? ready.then(finish) : finish(ready);
+}
+
+function deedOf<Kind extends WorkKind>(work: LongWork<Kind>): Deed<LongWork<Kind>> {
+  return deeds[work.kind];
+}
+
+function note(store: Store, id: number | null, rest: Rest): void {
+  if (id !== null) store.sql('DELETE FROM long_work WHERE id = ?').run(id);
+  if (rest === null) return;
+  store
+    .sql('INSERT INTO long_work (id, account_id, work) VALUES (?, ?, ?)')
+    .run(id, accountOf(rest), JSON.stringify(rest));
+}
+
+/** Entries in the search index, or stored messages, from which on clearing up is felt. */
+const MANY = 1_000;
+
+/** Clears up after a deletion. With little mail it is done when this answers. Never throws. */
+export function clearUp(store: Store): void {
+  try {
+    owe(store, { kind: 'clear-up' });
+    const count = store.sql(`SELECT COUNT(*) FROM (SELECT 1 FROM search_map LIMIT ${MANY})`).pluck().get();
+    if (count === MANY) return;
+    for (let next = owed(store)[0]; next && accountOf(next.work) === null; next = owed(store)[0]) {
+      if (doPortion(store, next)) return;
+    }
+  } catch (failure) {
+    console.error('[store] could not clear up deleted text:', messageOf(failure));
+  }
+}
