@@ -88,7 +88,7 @@ test('a store that cannot be read ends the start with a sentence, a report and c
   assert.match(program.output, /Mail could not start/);
   assert.match(
     program.output,
-    /Nothing has been lost — your mail is on the server\. Please send this message to support\.$/m,
+    /^The file that holds your mail is damaged\. Close Mail and put back a copy of \/.+mail\.db /m,
   );
   const reports = readFileSync(join(computer.data, 'crash-reports.jsonl'), 'utf8').trimEnd().split('\n');
   const { where, fatal } = JSON.parse(reports[0] ?? '');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type OutboxInvite, Store } from '@veltrane/desktop-core';
+import { basename } from 'node:path';
+import { findRemains, missWhenGone, type OutboxInvite, Store } from '@veltrane/desktop-core';
 import type { PreferenceName } from '../bridge/operations/preferences.ts';
 import { app, type BrowserWindow } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
@@ -17,6 +18,7 @@ import { messageOf, tagged } from './log.ts';
 import { outboxTick } from './outbox-tick.ts';
 import { dataFolder, PAGES, storePath } from './places.ts';
 import { poll, restartPoll } from './poll.ts';
+import { writePreference } from './preferences.ts';
 import { quit } from './quit.ts';
 import { services } from './services.ts';
 import { openMainWindow, showWindow } from './windows/main-window.ts';
@@ -44,7 +46,7 @@ export function boot(): void {
   watchFaults();
   sweepAttachmentPreviews();
 
-  frame.store = new Store(storePath(), { accountServices: [ACCOUNT_SERVICE] });
+  frame.store = openStore();
   startMail(frame.store);
   startReminders(frame.store);
   startUpdates();
@@ -75,6 +77,24 @@ export function boot(): void {
   setJumpList();
   syncOnWake(poll, { log: tagged('power') });
   startTray(window);
+}
+
+/** A store that was lost is never replaced in silence. */
+function openStore(): Store {
+  const path = storePath();
+  const remains = findRemains(path);
+  const store = new Store(path, { accountServices: [ACCOUNT_SERVICE] });
+  if (remains) {
+    tagged('store')('the file was empty or gone; what was left of it:', remains.kept ?? 'nothing');
+    writePreference(store, 'store_note', lostStoreNote(path, remains.kept));
+  }
+  missWhenGone(path);
+  return store;
+}
+
+function lostStoreNote(path: string, kept: string | null): string {
+  const rest = kept && ` What was left of the old one, perhaps your newest drafts, is beside it: “${basename(kept)}”.`;
+  return `Your mail file was gone, so Mail began a new one. Add your mailboxes again to fetch your mail. If you have a backup, close Mail and put it back as ${path}.${rest ?? ''}`;
 }
 
 const menuActions = {

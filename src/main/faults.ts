@@ -1,9 +1,9 @@
 import { appendFileSync, rmSync } from 'node:fs';
-import { CrashReporter } from '@veltrane/desktop-core';
+import { CrashReporter, explainFileFault } from '@veltrane/desktop-core';
 import { app, dialog } from '../shell/index.ts';
 import { frame } from './frame.ts';
 import { messageOf } from './log.ts';
-import { crashLogPath } from './places.ts';
+import { crashLogPath, storePath } from './places.ts';
 
 /** Reports stay on this computer, one JSON object a line, until the person deletes them. There is no sender. */
 export function initCrashReporter(file = crashLogPath()): CrashReporter {
@@ -35,9 +35,10 @@ export function bootFailed(failure: unknown): void {
   frame.reporter?.record(failure, { where: 'boot', fatal: true });
   console.error('[main] boot failed:', failure instanceof Error ? failure.stack : failure);
   try {
+    const known = explainFileFault(failure, storePath());
     dialog.showErrorBox(
       'Mail could not start',
-      `${messageOf(failure)}\n\nNothing has been lost — your mail is on the server. Please send this message to support.`,
+      known?.message ?? `${messageOf(failure)}\n\nPlease send this message to support.`,
     );
   } catch {
     // Said on the error stream already.

@@ -1,4 +1,4 @@
-import { type Completed, type DeliveredMessage, messageOf, type Store } from '@veltrane/desktop-core';
+import { type Completed, type DeliveredMessage, faultKind, messageOf, type Store } from '@veltrane/desktop-core';
 import type { JudgedFolder } from './folder-names.ts';
 import type { FetchOptions, ImapSession } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
@@ -126,6 +126,8 @@ export class SyncEngine {
       try {
         summaries.push(await this.syncFolder(folder, rest));
       } catch (failure) {
+        // No folder's fault: it would be the same with the next.
+        if (faultKind(failure)) throw failure;
         const error = messageOf(failure);
         this.#log(`${folder}: skipped — ${error}`);
         summaries.push({ folder, error, fetched: 0 });

@@ -161,6 +161,15 @@ export class LivePage implements AsyncDisposable {
   /** Closes the program and opens it again on the same computer. */
   async restart(): Promise<void> {
     await this.program.quit();
+    await this.start();
+  }
+
+  /** As when the power fails. `start` opens the program again. */
+  async kill(): Promise<void> {
+    await this.program[Symbol.asyncDispose]();
+  }
+
+  async start(): Promise<void> {
     this.program = new Program(this.computer);
     await this.started();
   }

@@ -29,6 +29,8 @@ export const PREFERENCES = {
   cal_day_w: false,
   people_w: false,
   seen_welcome: false,
+  /** What became of the store, until the person has read it. */
+  store_note: false,
   update_auto: false,
   update_declined: false,
   /** From the time when all mailboxes were away together. Read where a mailbox has no choice of its own. */

@@ -1,5 +1,8 @@
+import { explainFileFault } from '@veltrane/desktop-core';
 import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
 import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
+import { messageOf, tagged } from '../log.ts';
+import { storePath } from '../places.ts';
 
 /** One handler for each operation of a family. It gets the arguments as their shapes made them, then the asking page. */
 export type HandlersOf<Family> = {
@@ -22,7 +25,10 @@ export const safely =
   };
 
 function refused(failure: unknown): ReplyEnvelope<never> {
-  const { code, message, detail }: { code?: unknown; message?: unknown; detail?: unknown } = Object(failure);
+  const fault = explainFileFault(failure, storePath());
+  if (fault) tagged('files')(messageOf(failure));
+  const { detail }: { detail?: unknown } = Object(failure);
+  const { code, message }: { code?: unknown; message?: unknown } = fault ?? Object(failure);
   return {
     ok: false,
     code: code ? String(code) : 'ERROR',

@@ -27,7 +27,8 @@ async function setUp(t: TestContext) {
   mailbox.sessionOnly.set(1, 'secret');
   const sent: SendRequest[] = [];
   mailbox.send = (accountId, request) => {
-    sent.push(request);
+    const { alongside, ...words } = request;
+    sent.push(words);
     return Mailbox.prototype.send.call(mailbox, accountId, request);
   };
   const deliver = (from: string, more: string[] = [], at = Date.now(), folder = 'INBOX') => {
@@ -102,14 +103,16 @@ test('a message is forwarded once, whatever goes wrong and wherever else it lies
   deliver('news@example.net', ['List-Id: news']);
   deliver('robot@example.net', ['Auto-Submitted: auto-replied']);
 
-  const { send } = mailbox;
-  mailbox.send = async (accountId, request) => {
-    await send(accountId, request);
-    throw new Error('The disk is full.');
-  };
-  await assert.rejects(pass(), { message: 'The disk is full.' });
-  mailbox.send = send;
-  assert.equal((await pass()).forwards, 1);
+  // What is noted as forwarded must be queued, whichever write finds the disk full.
+  for (const write of ['queueSend', 'recordAutoSend'] as const) {
+    const full = t.mock.method(mailbox.store, write, () => {
+      throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+    });
+    await assert.rejects(pass(), { code: 'SQLITE_FULL' });
+    full.mock.restore();
+  }
+  sent.length = 0;
+  assert.equal((await pass()).forwards, 2);
   assert.equal((await pass()).forwards, 0);
   assert.deepEqual(
     sent.map(({ to, subject, text }) => [to, subject, text]),

@@ -2,7 +2,10 @@ import {
   type AutoMessage,
   type AutoVerdict,
   autoHeaders,
+  faultKind,
+  messageOf,
   parseMessage,
+  Refusal,
   shouldAutoReply,
   shouldForward,
 } from '@veltrane/desktop-core';
@@ -11,6 +14,7 @@ import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 import { droppedAttachmentsNote } from './prefill.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
+import type { SendRequest } from './send.ts';
 
 type Kind = keyof AutoSettings;
 const KINDS: readonly Kind[] = ['ooo', 'forward'];
@@ -67,15 +71,18 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
         pass.skipped.push({ kind, subject: message.subject ?? '', reason: verdict.reason });
         continue;
       }
-      // Noted first: a failure in between costs one answer, and never tells the same person again and again.
       const to = kind === 'ooo' ? (message.from_addr ?? '') : settings.forward.to;
-      mailbox.store.recordAutoSend({ accountId, kind, to, at: now, messageId: idOf(message) });
-      if (kind === 'ooo') {
-        await reply(mailbox, accountId, message, settings.ooo.message);
-        pass.replies += 1;
-      } else {
-        await forward(mailbox, accountId, message, to);
-        pass.forwards += 1;
+      // Written with the queued message, so that neither is ever there without the other.
+      const alongside = () => mailbox.store.recordAutoSend({ accountId, kind, to, at: now, messageId: idOf(message) });
+      try {
+        const request =
+          kind === 'ooo' ? replyTo(message, settings.ooo.message) : await forwardOf(mailbox, accountId, message, to);
+        await mailbox.send(accountId, { ...request, alongside });
+        pass[kind === 'ooo' ? 'replies' : 'forwards'] += 1;
+      } catch (failure) {
+        if (mayPass(failure)) throw failure;
+        mailbox.log(`no automatic mail about one message: ${messageOf(failure)}`);
+        pass.skipped.push({ kind, subject: message.subject ?? '', reason: messageOf(failure) });
       }
     }
   }
@@ -140,8 +147,14 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
 /** The same for every copy of a message. */
 const idOf = (message: NewMessage): string => message.message_id ?? message.blob_hash ?? '';
 
-async function reply(mailbox: Mailbox, accountId: number, message: NewMessage, text: string): Promise<void> {
-  await mailbox.send(accountId, {
+/** A full or busy disk, after which the whole pass is made again. One odd message must not hold up all others. */
+function mayPass(failure: unknown): boolean {
+  const { code }: { code?: unknown } = Object(failure);
+  return code !== undefined && !(failure instanceof Refusal) && faultKind(failure) !== 'damaged';
+}
+
+function replyTo(message: NewMessage, text: string): SendRequest {
+  return {
     to: message.from_addr ?? '',
     subject: `Re: ${message.subject ?? ''}`.slice(0, LONGEST_SUBJECT),
     text,
@@ -149,17 +162,17 @@ async function reply(mailbox: Mailbox, accountId: number, message: NewMessage, t
     references: [message.refs, message.message_id].filter(Boolean).join(' ') || null,
     threadId: message.thread_id,
     headers: autoHeaders('reply'),
-  });
+  };
 }
 
-async function forward(mailbox: Mailbox, accountId: number, message: NewMessage, to: string): Promise<void> {
+async function forwardOf(mailbox: Mailbox, accountId: number, message: NewMessage, to: string): Promise<SendRequest> {
   const opened = await mailbox.open(accountId, message);
-  await mailbox.send(accountId, {
+  return {
     to,
     subject: `Fwd: ${message.subject ?? ''}`.slice(0, LONGEST_SUBJECT),
     text: `From: ${message.from_addr ?? ''}\n\n${droppedAttachmentsNote(opened?.attachments ?? [])}${opened?.text ?? ''}`,
     headers: autoHeaders('forward'),
-  });
+  };
 }
 
 export async function headersOf(

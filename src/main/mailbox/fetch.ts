@@ -1,4 +1,4 @@
-import { Refusal } from '@veltrane/desktop-core';
+import { explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import { ImapError, type ImapSession } from '../../sync/imap.ts';
@@ -74,6 +74,9 @@ async function fetchOnce(
   } catch (failure) {
     // What was worded for a person goes to the person.
     if (failure instanceof Refusal) throw failure;
+    mailbox.log(`fetching stopped: ${messageOf(failure)}`);
+    const fault = explainFileFault(failure, mailbox.store.db.name);
+    if (fault) throw fault;
     const message = 'Something went wrong while fetching your mail. Nothing was lost — try again.';
     throw new ImapError({ code: 'SYNC_FAILED', message }, failure);
   }

@@ -42,6 +42,8 @@ export interface SendRequest {
   aliasId?: number | null;
   /** What the calendar must put back when this message never leaves. */
   invite?: OutboxInvite | null;
+  /** Writes what must be true exactly when the message is queued. Not for a composer's draft. */
+  alongside?: () => void;
 }
 
 /**
@@ -76,13 +78,16 @@ export async function send(mailbox: Mailbox, accountId: number, request: SendReq
   const built = { accountId, messageId, raw, undoMs };
   const queued = draft
     ? mailbox.store.promoteDraft({ ...built, id: draft.id, expectRev: draft.rev })
-    : mailbox.store.queueSend({
-        ...built,
-        to,
-        envelopeTo: [...to, ...cc, ...bcc].map(bareAddress),
-        subject,
-        threadId,
-        invite,
+    : mailbox.store.atomic(() => {
+        request.alongside?.();
+        return mailbox.store.queueSend({
+          ...built,
+          to,
+          envelopeTo: [...to, ...cc, ...bcc].map(bareAddress),
+          subject,
+          threadId,
+          invite,
+        });
       });
   return { ...queued, messageId, to, subject, scheduled: Boolean(sendAt) };
 }

@@ -27,6 +27,7 @@ import {
   soloThread,
   unified,
 } from './state.ts';
+import { showStoreNote } from './store-note.ts';
 import { restoreAfterLeave } from './triage/leaving.ts';
 
 /** Runs once, when everything else on the page is in place. */
@@ -38,6 +39,7 @@ export async function start(): Promise<void> {
     restoreLayout();
     void restoreAfterLeave();
     await showVersion();
+    if (!isSoloWindow()) void showStoreNote();
     setAccounts(await call(vtr.mailboxes()));
     if (accounts.length > 0) await showMail();
     else $((await readPref('seen_welcome')) ? 'setup' : 'welcome').hidden = false;

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { LivePage } from '../support/page.ts';
+
+test('a mail file that is gone or empty is missed, and its log with the newest draft is kept', async () => {
+  await using live = await LivePage.withMail();
+  const note = () => live.run(({ $ }) => ($('store-note').hidden ? '' : $('store-note-text').textContent));
+  const file = join(live.computer.data, 'mail.db');
+  for (const lose of [rmSync, truncateSync]) {
+    await live.program.page(`(async () => {
+      const { data } = await vtr.beginDraft(1, {});
+      await vtr.saveDraft(1, { bodyText: 'the newest words' }, data.token);
+    })()`);
+    await live.kill();
+    lose(file);
+    await live.start();
+    await live.until(({ $ }) => !$('store-note').hidden);
+    const logs = readdirSync(live.computer.data).filter((name) => /^mail \d.+\.db-wal$/.test(name));
+    assert.equal(logs.length, 1);
+    const [log = ''] = logs;
+    assert.match(await note(), new RegExp(`^Your mail file was gone, so Mail began a new one\\..+“${log}”`));
+    assert.ok(readFileSync(join(live.computer.data, log)).includes('the newest words'));
+    rmSync(join(live.computer.data, log));
+    await live.addMailbox('ann@example.org');
+  }
+  await live.click('#store-note-read');
+  await live.reload();
+  assert.equal(await note(), '');
+});
