@@ -41,7 +41,7 @@ export function hasAttachedFile(message: Pick<ParsedMessage, 'attachments'> | nu
   return message?.attachments.some(isSentFile) ?? false;
 }
 
-const SEAL = /^application\/(?:x-)?(?:pkcs7-signature|pgp-signature|pgp-keys)/i;
+const SEAL = /^application\/(?:x-)?(?:pkcs7-signature|pkcs7-mime; smime-type=signed-data|pgp-signature|pgp-keys)/i;
 
 function isSentFile(part: ParsedAttachment): boolean {
   if (/^text\/calendar/i.test(part.contentType) || isCalendarFile(part)) return false;

@@ -83,9 +83,19 @@ test('people are stored as they read back, whatever they call themselves', async
   );
   assert.deepEqual(splitAddresses(to.join(', ')), to);
   assert.deepEqual(to.slice(-3).map(bareAddress), ['a@b.c', '"boss@firm.example"@b.c', '"boss@firm.example, x"@b.c']);
-  const source = Buffer.from('From: J\xfcrgen <j@b.c>\r\n\r\n', 'latin1');
-  const ruined = { from: [{ name: 'J\ufffdrgen', address: 'j@b.c' }] };
-  assert.equal((await normalise({ uid: 1, source, envelope: ruined })).from, 'Jürgen <j@b.c>');
+  // As the server reads these headers.
+  const misread: [header: string, name: string, address: string, stored: string, withoutBody: string][] = [
+    ['J\xfcrgen <j@b.c>', 'J\ufffdrgen', 'j@b.c', 'Jürgen <j@b.c>', 'J\ufffdrgen <j@b.c>'],
+    ['"Ann" a@b.c', 'Ann a', 'MISSING_MAILBOX@MISSING_DOMAIN', 'Ann <a@b.c>', 'Ann a'],
+    ['Cron <root>', 'Cron', 'root@MISSING_DOMAIN', 'Cron <root>', 'Cron <root>'],
+    ['Ann <a@b', 'Ann', 'a@SYNTAX_ERROR', 'Ann <a@b>', 'Ann <a>'],
+  ];
+  for (const [header, name, address, stored, withoutBody] of misread) {
+    const source = Buffer.from(`From: ${header}\r\n\r\n`, 'latin1');
+    const envelope = { from: [{ name, address }] };
+    assert.equal((await normalise({ uid: 1, source, envelope })).from, stored);
+    assert.equal((await normalise({ uid: 1, envelope })).from, withoutBody);
+  }
 });
 
 test('nothing in a message stops a fetch', async () => {

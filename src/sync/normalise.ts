@@ -42,7 +42,7 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
   return {
     uid: fetched.uid,
     messageId: envelope.messageId || body?.messageId || null,
-    subject: legible(envelope.subject) ?? body?.subject ?? (envelope.subject || null),
+    subject: body?.subject ?? (envelope.subject || null),
     from: senderOf(envelope.from, body?.from ? [body.from] : []),
     to: recipientsOf(envelope.to, body?.to),
     cc: recipientsOf(envelope.cc, body?.cc),
@@ -70,23 +70,22 @@ function meetingOf(calendar: string | null | undefined): Pick<FetchedMessage, 'c
   return { calendarUid: null, calendarMethod: null };
 }
 
-/** What stands in bare eight-bit text arrives ruined in the envelope; the message itself still holds its bytes. */
-function legible(text: string | undefined): string | null {
-  return text && !text.includes('\ufffd') ? text : null;
-}
+/** What a widespread server writes where an address lacks a part, or cannot be read by it. */
+const FILLER = /^MISSING_MAILBOX(?=@)|@(?:MISSING_DOMAIN|SYNTAX_ERROR)$/g;
 
-function legiblePeople(listed: Person[] = [], read: Person[] = []): Person[] {
-  const ruined = listed.some(({ name }) => name && legible(name) === null);
-  return listed.length === 0 || (ruined && read.length > 0) ? read : listed;
+/** The message's own header tells more than the server's reading of it, which stumbles over many that people write. */
+function people(listed: Person[] = [], read: Person[] = []): Person[] {
+  if (read.length > 0) return read;
+  return listed.map(({ name, address = '' }) => ({ name, address: address.replace(FILLER, '').replace(/^@.*/, '') }));
 }
 
 function senderOf(listed?: Person[], read?: Person[]): string | null {
-  const [sender] = legiblePeople(listed, read);
+  const [sender] = people(listed, read);
   return (sender && writtenPerson(sender)) || null;
 }
 
 function recipientsOf(listed?: Person[], read?: Person[]): string[] {
-  return legiblePeople(listed, read)
+  return people(listed, read)
     .filter(({ address }) => address)
     .map(writtenPerson);
 }

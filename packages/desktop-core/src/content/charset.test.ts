@@ -16,6 +16,11 @@ test('text comes out readable whatever its label says', () => {
     ['\x1b$B$3$s\x1b(B', null, 'こん'],
     ['Gr\xc3\xbc\xc3\x9fe', 'iso-8859-1', 'Grüße'],
     ['\xe4\xe5\xed\xfc', 'cp1251', 'день'],
+    ['Gr\x81\xe1e', 'ibm850', 'Grüße'],
+    ['Don\xef\xbf\xbdt wait f\xc3\xbcr me', 'utf-8', 'Don\ufffdt wait für me'],
+    ['Gr\xc3\xbc\xc3\x9fe \xff', null, 'Grüße \ufffd'],
+    ['Viel Spa\xdf\x85', null, 'Viel Spaß…'],
+    ['H\0i\0', 'utf-16le', 'Hi'],
     ['<meta charset="windows-1253"><p>\xe1', null, '<meta charset="windows-1253"><p>α'],
     [`${' '.repeat(20_000)}\xfc`, null, `${' '.repeat(20_000)}ü`],
     [

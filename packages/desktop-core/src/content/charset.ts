@@ -1,4 +1,6 @@
+import { isAscii, isUtf8 } from 'node:buffer';
 import { TextDecoder } from 'node:util';
+import iconv from 'iconv-lite';
 
 /** How words look in bytes: whole ones beyond ASCII, letters beyond ASCII among others, or, with two bytes a letter, any. */
 type Words = 'whole' | 'mixed' | 'any';
@@ -46,25 +48,49 @@ function habit(charset: string, words: Words, share: number, common: string) {
 /** Bytes that are looked at to guess a charset: a page of text, so that a long message costs no more than a short one. */
 const SAMPLE = 16_384;
 
+type Decode = (bytes: Buffer) => string;
+
 /** Text from bytes whose label may be missing or wrong. What the bytes themselves show counts for more than the label. */
 export function decodeText(bytes: Buffer, label: string | null): string {
-  const start = Math.max(
-    bytes.findIndex((byte) => byte > 0x7f),
-    0,
-  );
+  // Seven-bit Japanese passes for ASCII until its escapes are looked at, and text in two bytes a letter has empty ones.
+  const escaped = bytes.includes('\x1b$') ? 'iso-2022-jp' : null;
+  const wide = label !== null && /^utf-?(?:16|32)/i.test(label) && bytes.includes(0);
+  const mayBeUtf8 = escaped === null && !wide;
+  if (mayBeUtf8 && isUtf8(bytes)) {
+    return isLatinAfterAll(bytes, label) ? decodeAs('windows-1252', bytes) : bytes.toString();
+  }
+
+  // With the letter before it, which tells whether it stands in a word.
+  const start = Math.max(bytes.findIndex((byte) => byte > 0x7f) - 1, 0);
   const sample = bytes.subarray(start, start + SAMPLE);
   const solid = isSolid(sample);
-
-  // Seven-bit Japanese passes for ASCII until its escapes are looked at.
-  const escaped = bytes.includes('\x1b$') ? 'iso-2022-jp' : null;
-  // The sample may end within a character: "stream" keeps that from counting as an error.
-  for (const charset of [escaped, 'utf-8', label, charsetInHtml(bytes)]) {
-    const decoder = charset === null ? null : decoderFor(charset);
-    if (decoder === null || (solid && decoder.encoding === 'windows-1252')) continue;
-    if (isReadable(decoder.decode(sample, { stream: sample.length === SAMPLE }), sample))
-      return decodeAs(decoder.encoding, bytes);
+  if (mayBeUtf8 && isMostlyUtf8(sample)) return bytes.toString();
+  for (const charset of [escaped, label, charsetInHtml(bytes)]) {
+    const decode = charset === null ? null : decoderFor(charset, solid);
+    if (decode && isReadable(decode(sample), sample)) return decode(bytes);
   }
   return decodeAs(guess(sample, solid), bytes);
+}
+
+/**
+ * Text in a Latin charset whose only letter beyond ASCII is a capital or an "ß" with a mark right behind it ("Spaß…",
+ * "CAFÉ’S"): the two bytes would also make one letter of a language far away.
+ */
+function isLatinAfterAll(bytes: Buffer, label: string | null): boolean {
+  if (bytes.length > SAMPLE || isAscii(bytes) || /^utf-?8$/i.test(label ?? '')) return false;
+  const text = bytes.toString('latin1');
+  const rest = text.replace(/(?:(?<=[A-Z])[ÈÉÒÓÖÙÚÜ]|(?<=[a-z])ß)[\x85\x92-\x97\xa0»]/g, '');
+  return rest !== text && !/[\x80-\xff]/.test(rest);
+}
+
+/** UTF-8 with damaged bytes in it, or with some lines of another charset. Other text makes hardly any letters this way. */
+function isMostlyUtf8(sample: Buffer): boolean {
+  const text = sample.toString();
+  // A "\ufffd" that the writer's own program left behind is a letter like any other.
+  const written = sample.toString('latin1').match(/ï¿½/g)?.length ?? 0;
+  const unreadable = (text.match(/\ufffd/g)?.length ?? 0) - written;
+  const letters = text.replace(/[\x00-\x7f\ufffd]+/g, '').length + written;
+  return unreadable < letters;
 }
 
 function decodeAs(charset: string, bytes: Buffer): string {
@@ -76,11 +102,15 @@ function charsetInHtml(bytes: Buffer): string | null {
   return /<meta[^>]{0,500}?charset\s*=\s*["']?([\w.:-]+)/i.exec(head)?.[1] ?? null;
 }
 
-function decoderFor(label: string): TextDecoder | null {
+/** Null for a name that no decoder knows, and for one that cannot be meant: whole words beyond ASCII are not Latin. */
+function decoderFor(label: string, solid: boolean): Decode | null {
   try {
-    return new TextDecoder(label.replace(/^(?:cp|win)-?(?=\d)/i, 'windows-'));
+    const { encoding } = new TextDecoder(label.replace(/^(?:cp|win)-?(?=125\d)/i, 'windows-'));
+    return solid && encoding === 'windows-1252' ? null : (bytes) => decodeAs(encoding, bytes);
   } catch {
-    return null;
+    // The code pages of DOS, which only old mail is written in.
+    const page = /^(?:cp|ibm)-?(\d{3,4})$/i.exec(label)?.[1];
+    return page !== undefined && iconv.encodingExists(`cp${page}`) ? (bytes) => iconv.decode(bytes, `cp${page}`) : null;
   }
 }
 

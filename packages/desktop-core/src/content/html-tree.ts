@@ -12,20 +12,21 @@ const HOLDS_RAW_TEXT: ReadonlySet<string> = new Set(
 );
 
 class BoundedParser extends Parser<DefaultTreeAdapterTypes.DefaultTreeAdapterMap> {
-  private elements = 0;
+  private readonly made: { elements: number };
 
-  constructor() {
+  constructor(made: { elements: number }) {
     super({
       // Nothing runs here, so what stands in <noscript> is what the reader should see.
       scriptingEnabled: false,
       treeAdapter: {
         ...defaultTreeAdapter,
         createElement: (...element) => {
-          this.elements += 1;
+          made.elements += 1;
           return defaultTreeAdapter.createElement(...element);
         },
       },
     });
+    this.made = made;
   }
 
   override onStartTag(token: Token.TagToken): void {
@@ -37,15 +38,28 @@ class BoundedParser extends Parser<DefaultTreeAdapterTypes.DefaultTreeAdapterMap
   }
 
   private accepts(token: Token.TagToken): boolean {
-    if (this.elements < MAX_ELEMENTS || HOLDS_RAW_TEXT.has(token.tagName)) return true;
+    if (this.made.elements < MAX_ELEMENTS || HOLDS_RAW_TEXT.has(token.tagName)) return true;
     this.onWhitespaceCharacter({ type: Token.TokenType.WHITESPACE_CHARACTER, chars: ' ', location: null });
     return false;
   }
 }
 
-/** The tree a browser would build, whatever the markup. Building it takes time in proportion to its length. */
-export function parseHtml(html: string): DefaultTreeAdapterTypes.Document {
-  const parser = new BoundedParser();
-  parser.tokenizer.write(html, true);
-  return parser.document;
+/** Between the HTML parts of one message. No writer has a use for the character. */
+const PART_END = '\u001d';
+/** No message has more parts. */
+const MOST_PARTS = 1000;
+
+/** One text of all HTML parts of a message, in which each still ends by itself, whatever it left open. */
+export function joinHtml(parts: string[]): string {
+  return parts.map((part) => part.replaceAll(PART_END, '')).join(`${PART_END}<br>\n`);
+}
+
+/** What a browser would build of each part, whatever the markup. It takes time in proportion to the length. */
+export function parseHtml(html: string): DefaultTreeAdapterTypes.ChildNode[] {
+  const made = { elements: 0 };
+  return html.split(PART_END, MOST_PARTS).flatMap((part) => {
+    const parser = new BoundedParser(made);
+    parser.tokenizer.write(part, true);
+    return parser.document.childNodes;
+  });
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseMessage } from './message-text.ts';
+import { sanitiseHtml } from './sanitise.ts';
 
 /** Lines as bytes: each character below U+0100 is one. */
 function message(...lines: string[]): Buffer {
@@ -126,6 +127,55 @@ test('text and HTML each hold every word, also when parts of both kinds follow e
   assert.match(html ?? '', /<p>Hello<\/p>.*Leave this list: &#60;x@a.example&#62;/s);
 });
 
+test('what one part leaves open swallows no later one', async () => {
+  const unclosed = ['<!-- ', '<style>p{', '<div style="display:none">', '<a title="', '<plaintext>', '<select>'];
+  for (const end of unclosed) {
+    const part = (html: string) => ['--m', 'Content-Type: text/html', '', html];
+    const parts = [...part(`<p>First</p>${end}`), ...part('<p>Second</p>')];
+    const { text, html } = await parseMessage(
+      message('Content-Type: multipart/mixed; boundary=m', '', ...parts, '--m--'),
+    );
+    assert.equal(text, 'First\n\nSecond', end);
+    assert.match(JSON.stringify(sanitiseHtml(html ?? '').nodes), /Second/);
+  }
+});
+
+test('a text with a name is a file, unless it is the letter or one version of it', async () => {
+  const part = (type: string, more = '') => ['--m', `Content-Type: ${type}`, `X-More: ${more}`, '', type];
+  const inline = '\r\nContent-Disposition: inline; filename=notes.txt';
+  const cases: [kind: string, parts: string[][], text: string, files: (string | null)[]][] = [
+    ['mixed', [part('text/plain'), part('text/plain', inline)], 'text/plain', ['notes.txt']],
+    ['mixed', [part('text/html'), part('text/html; name=page.html')], 'text/html', ['page.html']],
+    ['mixed', [part('text/plain', inline), part('text/plain')], 'text/plain\ntext/plain', []],
+    ['alternative', [part('text/plain; name=a.txt'), part('text/html; name=a.html')], 'text/plain; name=a.txt', []],
+    ['alternative', [part('text/plain'), part('text/x-amp-html'), part('text/html')], 'text/plain', []],
+  ];
+  for (const [kind, parts, text, files] of cases) {
+    const read = await parseMessage(
+      message(`Content-Type: multipart/${kind}; boundary=m`, '', ...parts.flat(), '--m--'),
+    );
+    assert.deepEqual([read.text, read.attachments.map(({ filename }) => filename)], [text, files]);
+  }
+});
+
+test('a letter inside its own signature is read like any other', async () => {
+  const value = (tag: number, ...content: (string | Buffer)[]): Buffer => {
+    const bytes = Buffer.concat(content.map((each) => Buffer.from(each)));
+    return Buffer.concat([Buffer.from([tag, 0x82, bytes.length >> 8, bytes.length & 255]), bytes]);
+  };
+  const type = (last: number) => value(6, Buffer.from([0x2a, 0x86, 0x48, 0x86, 0xf7, 0x0d, 1, 7, last]));
+  const letter = message('Content-Type: text/html', '', '<p>Signed</p>');
+  const content = value(0x30, type(1), value(0xa0, value(4, letter)));
+  for (const [kind, text] of [
+    [2, 'Signed'],
+    [3, ''],
+  ] as const) {
+    const envelope = value(0x30, type(kind), value(0xa0, value(0x30, value(2, '1'), value(0x31), content)));
+    const headers = ['Content-Type: application/pkcs7-mime; name=smime.p7m', 'Content-Transfer-Encoding: base64'];
+    assert.equal((await parseMessage(message(...headers, '', envelope.toString('base64')))).text, text);
+  }
+});
+
 test('mail with a missing or wrong charset is readable, and its attachments stay as they are', async () => {
   const russian = '\xc4\xee\xe1\xf0\xfb\xe9 \xe4\xe5\xed\xfc';
   const cases: [type: string, body: string, text: string][] = [
@@ -136,9 +186,25 @@ test('mail with a missing or wrong charset is readable, and its attachments stay
     ['text/html', '<meta charset=windows-1253><p>\xe1\xe2\xe3\xe4', 'αβγδ'],
     ['text/plain; charset=windows-1251', russian, 'Добрый день'],
     ['text/plain', 'Gr\xfc\xdfe\r\nContent-Type: a; charset=utf-8', 'Grüße\nContent-Type: a; charset=utf-8'],
+    ['text/plain; charset=utf-8', 'Don\xef\xbf\xbdt wait f\xc3\xbcr me', 'Don\ufffdt wait für me'],
+    ['text/plain; charset=iso-8859-1', 'Stra\xc3\x9fe', 'Straße'],
   ];
   for (const [type, body, text] of cases) {
     assert.equal((await parseMessage(message(`Content-Type: ${type}`, '', body))).text, text, type);
+  }
+
+  const subjects: [written: string, read: string][] = [
+    ['=?utf-8?Q?Die Fr\xc3\xb6sche?=', 'Die Frösche'],
+    ['=?utf-8?Q?Die_Fr\xf6sche?= =?UTF-8?Q?_=26?= co', 'Die Frösche & co'],
+    ['=?iso-8859-1?Q?Fr=C3=B6sche?=', 'Frösche'],
+    ['=?utf-8?B?ZsM=?=\r\n =?utf-8?B?vHI=?=', 'für'],
+    ['=?utf-8?Q?Fr=F6sche?=', 'Frösche'],
+  ];
+  for (const [written, read] of subjects) {
+    const { subject, from } = await parseMessage(
+      message(`Subject: ${written}`, `From: ${written} <a@b.example>`, '', ''),
+    );
+    assert.deepEqual([subject, from], [read, { name: read, address: 'a@b.example' }]);
   }
 
   const { subject, from, attachments } = await parseMessage(

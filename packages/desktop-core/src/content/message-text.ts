@@ -1,17 +1,9 @@
-import { Readable, Transform, type TransformCallback } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
-import {
-  type AttachmentStream,
-  type Headers,
-  MailParser,
-  type MailParserOptions,
-  type MessageText,
-  parseAddressHeader,
-} from 'mailparser';
+import libmime from 'libmime';
+import addressparser from 'nodemailer/lib/addressparser';
 import type { Ms } from '../records.ts';
-import { decodeText } from './charset.ts';
-import { toPlainText } from './plain-text.ts';
-import { sanitiseHtml } from './sanitise.ts';
+import { readableHeader, shownHeader, withBareBytes } from './header-text.ts';
+import { holdersOf, readLetter, setApart } from './letter.ts';
+import { type MimePart, readParts } from './mime-parts.ts';
 
 export interface MailAddress {
   name: string;
@@ -59,127 +51,51 @@ export interface ParsedMessage {
   attachments: ParsedAttachment[];
 }
 
-/** Reads one message as the server sent it. Rejects only what has no readable structure at all. */
+/** Reads one message as the server sent it. Rejects what is built to have no end, such as 1,000 parts. */
 export async function parseMessage(raw: Buffer): Promise<ParsedMessage> {
-  const parts = await splitMessage(raw, {});
-  if (!isGarbled(parts)) return describe(parts);
-  const readable = await splitMessage(relabelled(raw), { Iconv: CharsetFromBytes, defaultTextCharset: UNLABELLED });
-  // The bytes of the attachments are never touched, only their names are read again.
-  const attachments = readable.attachments.map((part, index) => ({
-    ...part,
-    content: parts.attachments[index]?.content ?? part.content,
-  }));
-  return describe({ ...readable, attachments });
-}
-
-interface MessageParts {
-  headers: Headers;
-  headerLines: ParsedMessage['headerLines'];
-  body: MessageText;
-  attachments: { part: AttachmentStream; content: Buffer }[];
-}
-
-class MessageParser extends MailParser {
-  /** Plain parts that stand between HTML parts, such as the footer of a mailing list, join the HTML this way. */
-  override textToHtml(text: string): string {
-    const escaped = text.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
-    return `<div>${escaped.replaceAll('\n', '<br>')}</div>`;
-  }
-}
-
-function splitMessage(raw: Buffer, charsets: MailParserOptions): Promise<MessageParts> {
-  return new Promise((resolve, reject) => {
-    const parser = new MessageParser({
-      ...charsets,
-      checksumAlgo: false,
-      // HTML without a plain twin is then only reported, as an error beside the text: turning it into text is our job.
-      maxHtmlLengthToParse: 0,
-      // Mailparser never ends on an embedded message without a body. As an attachment it also stays whole.
-      ignoreEmbedded: true,
-    });
-    const attachments: Promise<MessageParts['attachments'][number]>[] = [];
-    let body: MessageText = { type: 'text' };
-    parser.on('error', reject);
-    parser.on('data', (part) => {
-      if (part.type === 'text') {
-        body = part;
-        return;
-      }
-      const attachment = readAttachment(part);
-      attachment.catch(reject);
-      attachments.push(attachment);
-    });
-    parser.on('end', () => {
-      const headers = parser.headers || new Map();
-      const headerLines = (parser.headerLines || []).map(({ key, line }) => ({
-        key,
-        line: Buffer.from(line, 'latin1').toString(),
-      }));
-      Promise.all(attachments).then((read) => resolve({ headers, headerLines, body, attachments: read }), reject);
-    });
-    Readable.from(piecesOf(raw)).pipe(parser);
-  });
-}
-
-/** Read whole, 25 MB would hold up everything else for a tenth of a second. */
-const PIECE = 65_536;
-
-function* piecesOf(raw: Buffer): Generator<Buffer> {
-  for (let start = 0; start < raw.length; start += PIECE) yield raw.subarray(start, start + PIECE);
-}
-
-async function readAttachment(part: AttachmentStream): Promise<MessageParts['attachments'][number]> {
-  const content = await buffer(part.content);
-  part.release?.();
-  return { part, content };
-}
-
-function describe({ headers, headerLines, body, attachments }: MessageParts): ParsedMessage {
-  const values = new Map(headerLines.map(({ key, line }) => [key, line.slice(line.indexOf(':') + 1).trim()]));
-  const addresses = (key: string) => addressesIn(headerLines, key);
-  const html = body.html ?? null;
-  const ownText = html === null || (body.textConversionError === undefined && (body.text ?? '').trim() !== '');
+  const parts = await readParts(raw);
+  const label = parts.find(({ charset }) => charset !== null)?.charset ?? null;
+  const lines = parts[0]?.headerLines ?? [];
+  const headerLines = lines.map(({ key, line }) => ({ key, line: withBareBytes(line, label) }));
+  const headers = new Map(headerLines.map(({ key, line }) => [key, behindColon(line).trim()]));
+  const all = (key: string) =>
+    lines.filter((line) => line.key === key).map(({ line }) => readableHeader(behindColon(line), label));
+  const addresses = (key: string) => addressesIn(all(key));
+  const ids = (key: string) => all(key).join(' ').split(/\s+/).filter(Boolean).map(bracketed);
+  const { letter, files } = setApart(parts);
   return {
-    contentType: (values.get('content-type') ?? '').replace(/;.*/s, '').trim().toLowerCase(),
+    contentType: (headers.get('content-type') ?? '').replace(/;.*/s, '').trim().toLowerCase(),
     headerLines,
-    headers: values,
-    subject: textHeader(headers, 'subject'),
+    headers,
+    subject: shownHeader(all('subject')[0] ?? '') || null,
     from: addresses('from')[0] ?? null,
     to: addresses('to'),
     cc: addresses('cc'),
     bcc: addresses('bcc'),
     replyTo: addresses('reply-to'),
-    date: dateOf(values.get('date') ?? ''),
-    messageId: textHeader(headers, 'message-id'),
-    inReplyTo: textHeader(headers, 'in-reply-to'),
-    references: [headers.get('references') ?? []].flat().filter((id) => typeof id === 'string'),
-    text: ownText ? (body.text ?? '') : toPlainText(sanitiseHtml(html).nodes).replace(/\n{3,}/g, '\n\n'),
-    ownText,
-    html,
-    attachments: attachments.map(({ part, content }, index) => ({
-      index,
-      filename: part.filename || null,
-      contentType: part.contentType || 'application/octet-stream',
-      size: content.length,
-      cid: part.cid || null,
-      disposition: part.contentDisposition || null,
-      related: part.related === true,
-      content,
-    })),
+    date: dateOf(headers.get('date') ?? ''),
+    messageId: ids('message-id')[0] ?? null,
+    inReplyTo: ids('in-reply-to')[0] ?? null,
+    references: ids('references'),
+    ...readLetter(letter),
+    attachments: files.map((part, index) => attachmentOf(part, index, label)),
   };
 }
 
-function textHeader(headers: Headers, key: string): string | null {
-  const value = headers.get(key);
-  return typeof value === 'string' && value !== '' ? value : null;
+const behindColon = (line: string): string => line.slice(line.indexOf(':') + 1);
+
+const bracketed = (id: string): string => `<${id.replace(/^<|>$/g, '')}>`;
+
+function addressesIn(values: string[]): MailAddress[] {
+  return values
+    .flatMap((value) => addressparser(value, { flatten: true }))
+    .map(({ name, address }) => ({ name: shownHeader(name), address: plainAddress(address) }));
 }
 
-function addressesIn(lines: ParsedMessage['headerLines'], key: string): MailAddress[] {
-  const values = lines.filter((line) => line.key === key).map(({ line }) => line.slice(line.indexOf(':') + 1));
-  return parseAddressHeader(values, { flatten: true, decodePunycode: false }).value.map(({ name, address }) => ({
-    name,
-    address: address ?? '',
-  }));
+/** Encoded words have no place in an address (RFC 2047, section 5): one may hide another address behind the real one. */
+function plainAddress(written: string): string {
+  const address = shownHeader(written);
+  return address === written || /^[^\s@]+@[^\s@]+$/.test(address) ? address : '';
 }
 
 function dateOf(written: string): Ms | null {
@@ -187,56 +103,33 @@ function dateOf(written: string): Ms | null {
   return Number.isNaN(date) ? null : date;
 }
 
-/** Signs of text read in a wrong charset. Where they are the writer's own, a second reading changes nothing. */
-const GARBLED = /\ufffd|\x1b\$|[\xa1-\xff]{4}|[ÂÃ][\x80-\xbf]|â€/;
+const ANY_BYTES = 'application/octet-stream';
 
-function isGarbled({ headerLines, body, attachments }: MessageParts): boolean {
-  const names = [...attachments.map(({ part }) => part.filename ?? ''), ...headerLines.map(({ line }) => line)];
-  const shown = [body.text ?? '', body.html ?? '', ...names];
-  return shown.some((text) => GARBLED.test(text));
+function attachmentOf(part: MimePart, index: number, label: string | null): ParsedAttachment {
+  const value = (key: string) => {
+    const line = part.headerLines.find((each) => each.key === key)?.line ?? '';
+    return readableHeader(behindColon(line), label)
+      .replace(/\r?\n[ \t]*/g, ' ')
+      .trim();
+  };
+  const filename = parameter(value('content-disposition'), 'filename') ?? parameter(value('content-type'), 'name');
+  const { type, disposition, content } = part;
+  const cid = value('content-id').replace(/^<|>$/g, '').trim() || null;
+  return {
+    index,
+    filename,
+    contentType: type === ANY_BYTES && filename !== null ? libmime.detectMimeType(filename) : type,
+    size: content.length,
+    cid,
+    disposition,
+    related: cid !== null && holdersOf(part).some((holder) => holder.type === 'multipart/related'),
+    content,
+  };
 }
 
-/** A charset name that no decoder knows, so that the bytes decide. */
-const UNLABELLED = 'unlabelled';
-
-/**
- * The message with its headers in UTF-8 and without the labels that claim UTF-8 or ASCII: text under those is never
- * handed to a decoder of ours.
- */
-function relabelled(raw: Buffer): Buffer {
-  const text = raw.toString('latin1');
-  const label = /charset\s*=\s*["']?([\w.:-]+)/i.exec(text)?.[1] ?? null;
-  const inUtf8 = (header: string) =>
-    /[\x80-\xff]/.test(header)
-      ? Buffer.from(decodeText(Buffer.from(header, 'latin1'), label)).toString('latin1')
-      : header;
-
-  const headEnd = Math.max(text.search(/\r?\n\r?\n/), 0);
-  const withoutLabels = (headers: string) =>
-    headers.replace(/^content-(?:type|disposition):.*(?:\r?\n[ \t].*)*/gim, (header) =>
-      inUtf8(header).replace(/(charset\s*=\s*["']?)(?:utf-?8|(?:us-)?ascii)\b/i, `$1${UNLABELLED}`),
-    );
-  // A part's headers stand right behind its boundary; elsewhere the same words are the writer's.
-  const parts = text.slice(headEnd).replace(/^--.*(?:\r?\n.+)*/gm, withoutLabels);
-  return Buffer.from(withoutLabels(inUtf8(text.slice(0, headEnd))) + parts, 'latin1');
-}
-
-/** Stands where the parser expects a converter from a named charset, and lets the bytes have their say. */
-class CharsetFromBytes extends Transform {
-  private readonly chunks: Buffer[] = [];
-  private readonly charset: string;
-
-  constructor(charset: string) {
-    super();
-    this.charset = charset;
-  }
-
-  override _transform(chunk: Buffer, _encoding: BufferEncoding, done: TransformCallback): void {
-    this.chunks.push(chunk);
-    done();
-  }
-
-  override _flush(done: TransformCallback): void {
-    done(null, Buffer.from(decodeText(Buffer.concat(this.chunks), this.charset)));
-  }
+/** What was percent-encoded (RFC 2231) is read by then: a second reading could turn a harmless name into another. */
+function parameter(header: string, name: string): string | null {
+  const { params, decodedParams } = libmime.parseHeaderValue(header, { stripComments: true });
+  const written = params[name] ?? '';
+  return (decodedParams.includes(name) ? written : shownHeader(written)) || null;
 }

@@ -37,7 +37,7 @@ const MAX_PICTURE_SIDE = 10_000;
 /** A stranger's HTML as plain data: listed tags and attributes only, never markup. */
 export function sanitiseHtml(html: string): SanitisedHtml {
   try {
-    return copyAllowed(parseHtml(String(html ?? '')).childNodes);
+    return copyAllowed(parseHtml(String(html ?? '')));
   } catch {
     // The reader falls back to the plain text when a message has no nodes.
     return { nodes: [], images: [], blocked: 1, inline: [] };

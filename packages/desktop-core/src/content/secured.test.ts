@@ -15,7 +15,10 @@ test('signed and encrypted mail is told by its shape', () => {
     ['multipart/encrypted', [part('application/pgp-encrypted')], '', 'encrypted', 'OpenPGP'],
     ['text/plain', [], 'Hi\n-----BEGIN PGP MESSAGE-----', 'encrypted', 'OpenPGP'],
     ['application/pkcs7-mime', [part('application/pkcs7-mime', 'smime.p7m')], '', 'encrypted', 'S/MIME'],
-    ['multipart/mixed', [part('application/pdf')], 'a PGP message', 'none'],
+    ['multipart/mixed', [part('application/pkcs7-mime', 'smime.p7m')], 'A footer', 'encrypted', 'S/MIME'],
+    ['multipart/mixed', [part('application/pgp-encrypted')], 'A footer', 'encrypted', 'OpenPGP'],
+    ['application/pkcs7-mime', [part('application/pkcs7-mime; smime-type=signed-data')], 'a', 'signed', 'S/MIME'],
+    ['multipart/mixed', [part('application/pkcs7-mime', 'invoice.xml.p7m')], 'a PGP message', 'none'],
   ];
   for (const [contentType, attachments, text, kind, scheme] of cases) {
     const secured = inspectSecured({ contentType, attachments, text });

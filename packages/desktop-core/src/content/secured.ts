@@ -3,17 +3,21 @@ import type { AttachmentInfo, SecuredNote } from '../records.ts';
 const SIGNED = 'Signed. Mail does not check signatures.';
 const ENCRYPTED = 'Encrypted. Mail cannot open it; save the message as a file and open it in a program that can.';
 
-const SMIME_SIGNATURE = /^application\/(?:x-)?pkcs7-signature\b/i;
+const SMIME_SIGNATURE = /^application\/(?:x-)?pkcs7-(?:signature\b|mime; smime-type=signed-data)/i;
 const SMIME_MESSAGE = /^application\/(?:x-)?pkcs7-mime\b/i;
 const PGP_PART = /^application\/(?:(?:x-)?pgp-signature|pgp-encrypted)\b/i;
 
 /** Signed or encrypted mail, told by its shape alone. Nothing is verified. */
 export function inspectSecured(m: { contentType: string; attachments: AttachmentInfo[]; text: string }): SecuredNote {
   const type = m.contentType.toLowerCase();
-  const holds = (shape: RegExp) => m.attachments.some((part) => shape.test(part.contentType));
+  const wrapping = m.attachments.filter(isCryptoPart);
+  const holds = (shape: RegExp) => wrapping.some((part) => shape.test(part.contentType));
 
-  if (SMIME_MESSAGE.test(type)) return { kind: 'encrypted', scheme: 'S/MIME', note: ENCRYPTED };
-  if (type.startsWith('multipart/encrypted') || /^-----BEGIN PGP MESSAGE-----/m.test(m.text)) {
+  if (wrapping.some(({ contentType }) => SMIME_MESSAGE.test(contentType) && !SMIME_SIGNATURE.test(contentType))) {
+    return { kind: 'encrypted', scheme: 'S/MIME', note: ENCRYPTED };
+  }
+  const encrypted = type.startsWith('multipart/encrypted') || holds(/^application\/pgp-encrypted\b/i);
+  if (encrypted || /^-----BEGIN PGP MESSAGE-----/m.test(m.text)) {
     return { kind: 'encrypted', scheme: 'OpenPGP', note: ENCRYPTED };
   }
   if (holds(SMIME_SIGNATURE) || m.attachments.some((part) => /^smime\.p7s$/i.test(part.filename))) {
