@@ -228,6 +228,25 @@ test('what a search found is stored as old mail, fifty at a time, and marks no r
   assert.equal((await sync()).fetched, 120);
 });
 
+test('the window counts messages, not numbers, and neither deleting nor new mail moves its lower end', async (t) => {
+  const tidied = upTo(330).map((each) => each * 100);
+  const { imap, sync, fetches, held } = await setUp(t, tidied);
+  const { messages } = imap.folder('INBOX');
+  assert.partialDeepStrictEqual(await sync({ limit: 200 }), { fetched: 200, chunks: 4, window: 200, older: true });
+  assert.deepEqual(fetches(), ['28001:33000', '23001:28000', '18001:23000', '13100:18000']);
+
+  messages.splice(-100, 50);
+  for (const uid of upTo(33_060, 33_001)) imap.deliver('INBOX', mail(uid));
+  assert.partialDeepStrictEqual(await sync({ limit: 200 }), { fetched: 60, older: true });
+  assert.partialDeepStrictEqual(await sync({ limit: 300 }), { fetched: 100, older: true });
+  assert.partialDeepStrictEqual(await sync({ limit: 400 }), { fetched: 30, complete: true, older: false });
+  assert.equal(held('uid', 'fetched_at = 0').length, 130);
+  messages.length = 0;
+  fetches();
+  assert.equal((await sync({ limit: 400 })).fetched, 0);
+  assert.deepEqual(fetches(), []);
+});
+
 test('a message that is thrown away while it is fetched again stays away', async (t) => {
   const { store, imap, run, sync, held } = await setUp(t, [1, 2, 3]);
   const lost = imap.folder('INBOX').messages[0];

@@ -1,11 +1,21 @@
-import { type Completed, type DeliveredMessage, faultKind, messageOf, type Store } from '@veltrane/desktop-core';
+import {
+  type Completed,
+  type DeliveredMessage,
+  faultKind,
+  messageOf,
+  type RangeAsk,
+  type Store,
+} from '@veltrane/desktop-core';
 import type { JudgedFolder } from './folder-names.ts';
-import type { FetchOptions, ImapSession } from './imap.ts';
+import type { FetchOptions, ImapSession, UidRange } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
 import { refused } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
+import { lowerEnd, planChunks } from './window.ts';
 
-/** UIDs in a chunk: it bounds the memory of a fetch and what a crash can cost. */
+export { splitIntoChunks } from './window.ts';
+
+/** Messages in a chunk: it bounds the memory of a fetch and what a crash can cost. */
 export const DEFAULT_CHUNK = 50;
 /** Workers in a folder: enough to fetch while the last answer is written, on one connection. */
 export const DEFAULT_CONCURRENCY = 2;
@@ -13,12 +23,6 @@ export const DEFAULT_CONCURRENCY = 2;
 const MOST_REFILLS_PER_RUN = 50;
 /** Answered requests for one missing body after which it is no longer asked for. */
 const GIVE_UP_AFTER = 3;
-
-/** Both ends included. */
-export interface UidRange {
-  lo: number;
-  hi: number;
-}
 
 export interface SyncProgress {
   folder: string;
@@ -48,9 +52,9 @@ export interface FolderSyncSummary {
   reset: boolean;
   /** Nothing is missing in the window; older mail may be. */
   complete: boolean;
-  /** UID numbers looked at, counted down from the highest. */
+  /** Messages of the window that are held. */
   window: number;
-  /** UIDs exist below the window. */
+  /** There is mail below the window. */
   older: boolean;
   remaining?: UidRange[];
   refilled?: RefillCounts;
@@ -65,13 +69,13 @@ export interface FailedFolder {
 export interface SyncOptions {
   chunkSize?: number;
   concurrency?: number;
-  /** How many of the highest UIDs to look at. Null or 0: the whole folder. */
+  /** How many of the newest messages to look at. Null or 0: the whole folder. */
   limit?: number | null;
 }
 
 export interface SyncEngineParts {
   store: Store;
-  client: Pick<ImapSession, 'openFolder' | 'fetchRange' | 'fetchUids' | 'listFolders'>;
+  client: Pick<ImapSession, 'openFolder' | 'uidAt' | 'uidsWithin' | 'fetchRange' | 'fetchUids' | 'listFolders'>;
   accountId: number;
   /** Must not throw. */
   onProgress?: (progress: SyncProgress) => void;
@@ -137,7 +141,8 @@ export class SyncEngine {
   }
 
   async syncFolder(folder: string, options: SyncOptions = {}): Promise<FolderSyncSummary> {
-    const { uidvalidity, uidnext } = await this.#client.openFolder(folder);
+    const opened = await this.#client.openFolder(folder);
+    const { uidvalidity } = opened;
     const accountId = this.#accountId;
     await this.#store.whenFree({ accountId, folder });
     // Before anything local is read: under another numbering every UID held names a different message.
@@ -148,22 +153,18 @@ export class SyncEngine {
       );
       await this.#store.whenFree({ accountId, folder });
     }
-    const hi = uidnext - 1;
+    const place = { store: this.#store, client: this.#client, accountId, folder };
+    const lo = await lowerEnd(place, opened, options.limit);
+    const hi = opened.uidnext - 1;
     const summary = { folder, uidvalidity, fetched: 0, chunks: 0, reset, complete: true };
     if (hi < 1) return { ...summary, window: 0, older: false };
 
-    const lo = options.limit ? Math.max(1, hi - options.limit + 1) : 1;
-    const looked = { ...summary, window: hi - lo + 1, older: lo > 1 };
     const range = { accountId, folder, uidvalidity, lo, hi };
-    const chunks = splitIntoChunks(this.#store.missingRanges(range), options.chunkSize ?? DEFAULT_CHUNK);
     const numbered = { folder, uidvalidity };
-    if (chunks.length === 0) return { ...looked, refilled: await this.#refill(numbered) };
-
-    this.#log(`${folder}: ${chunks.length} chunk(s) to fetch, UIDs ${lo}-${hi}`);
-    const { done, fetched } = await this.#fetchChunks(numbered, chunks, options.concurrency ?? DEFAULT_CONCURRENCY);
-    const remaining = this.#store.missingRanges(range);
+    const brought = await this.#fetchMissing(range, options);
     const refilled = await this.#refill(numbered);
-    return { ...looked, fetched, chunks: done, complete: remaining.length === 0, remaining, refilled };
+    const window = this.#store.heldWithin(range);
+    return { ...summary, ...brought, window, older: lo > 1, refilled };
   }
 
   /** Stores messages that a search on the server found, as old mail: nothing may act on them as though they had landed. */
@@ -172,12 +173,24 @@ export class SyncEngine {
     for (const batch of batchesOf(distinctUids(uids))) {
       fetched += await this.#bring(
         { folder, uidvalidity },
-        batch,
+        alone(batch),
         (options) => this.#client.fetchUids(folder, batch, options),
         Number.POSITIVE_INFINITY,
       );
     }
     return fetched;
+  }
+
+  async #fetchMissing(range: RangeAsk, options: SyncOptions): Promise<Partial<FolderSyncSummary>> {
+    const { folder, uidvalidity, lo, hi } = range;
+    const gaps = this.#store.missingRanges(range);
+    if (gaps.length === 0) return {};
+    const chunks = await planChunks(this.#client, folder, gaps, options.chunkSize ?? DEFAULT_CHUNK);
+    this.#log(`${folder}: ${chunks.length} chunk(s) to fetch, UIDs ${lo}-${hi}`);
+    const workers = options.concurrency ?? DEFAULT_CONCURRENCY;
+    const { done, fetched } = await this.#fetchChunks({ folder, uidvalidity }, chunks, workers);
+    const remaining = this.#store.missingRanges(range);
+    return { fetched, chunks: done, complete: remaining.length === 0, remaining };
   }
 
   /** Workers pull from one queue, so a slow chunk holds up nobody. All have ended before a failure is passed on. */
@@ -187,7 +200,7 @@ export class SyncEngine {
     concurrency: number,
   ): Promise<{ done: number; fetched: number }> {
     const queue = [...chunks];
-    const lowestFetched = this.#lowestFetched(numbered);
+    const lowestFetched = this.#store.lowestFetched({ accountId: this.#accountId, ...numbered }) ?? 0;
     const failures: unknown[] = [];
     let done = 0;
     let fetched = 0;
@@ -215,7 +228,7 @@ export class SyncEngine {
   #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
     return this.#bring(
       numbered,
-      Array.from({ length: hi - lo + 1 }, (_, index) => lo + index),
+      [{ lo, hi }],
       (options) => this.#client.fetchRange(numbered.folder, lo, hi, options),
       // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
       lowestFetched,
@@ -229,7 +242,7 @@ export class SyncEngine {
    */
   async #bring(
     numbered: Numbered,
-    asked: number[],
+    asked: UidRange[],
     request: (options: FetchOptions) => Promise<FetchedMessage[]>,
     oldBelow: number,
     completes: Completed | null = null,
@@ -251,13 +264,11 @@ export class SyncEngine {
     return count;
   }
 
-  #held({ folder, uidvalidity }: Numbered, uids: number[]): number[] {
-    return this.#store
-      .sql(`
-        SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ?
-          AND uid IN (SELECT value FROM json_each(?))`)
-      .pluck()
-      .all(this.#accountId, folder, uidvalidity, JSON.stringify(uids)) as number[];
+  #held({ folder, uidvalidity }: Numbered, asked: UidRange[]): number[] {
+    const within = this.#store
+      .sql('SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid BETWEEN ? AND ?')
+      .pluck();
+    return asked.flatMap(({ lo, hi }) => within.all(this.#accountId, folder, uidvalidity, lo, hi) as number[]);
   }
 
   /** Asks again for bodies that the server withheld. Their ranges are complete, so nothing else leads back to them. */
@@ -283,7 +294,7 @@ export class SyncEngine {
     this.#refillBudget -= uids.length;
     await this.#bring(
       numbered,
-      uids,
+      alone(uids),
       (options) => this.#client.fetchUids(folder, uids, options),
       0,
       // Only a request that came back says anything about a message, and then also about one that was left out.
@@ -305,18 +316,6 @@ export class SyncEngine {
       .filter((row) => row.uidvalidity === uidvalidity)
       .map((row) => row.uid);
   }
-
-  /**
-   * 0 when the folder was never fetched. The ranges tell, not the messages: in an inbox whose mail has all been filed the
-   * lowest message is a new one, and what arrived with it and failed to come would look old.
-   */
-  #lowestFetched({ folder, uidvalidity }: Numbered): number {
-    const low = this.#store
-      .sql('SELECT MIN(lo) FROM synced_ranges WHERE account_id = ? AND folder = ? AND uidvalidity = ?')
-      .pluck()
-      .get(this.#accountId, folder, uidvalidity);
-    return typeof low === 'number' ? low : 0;
-  }
 }
 
 const delivered = ({ from, date, flags, ...message }: FetchedMessage): DeliveredMessage => ({
@@ -325,15 +324,6 @@ const delivered = ({ from, date, flags, ...message }: FetchedMessage): Delivered
   dateUtc: date,
   flags: JSON.stringify(flags),
 });
-
-/** Newest first: the mail a person is waiting for. */
-export function splitIntoChunks(gaps: UidRange[], size: number): UidRange[] {
-  const chunks: UidRange[] = [];
-  for (const gap of gaps) {
-    for (let lo = gap.lo; lo <= gap.hi; lo += size) chunks.push({ lo, hi: Math.min(lo + size - 1, gap.hi) });
-  }
-  return chunks.reverse();
-}
 
 export function orderFolders<Folder extends RankedFolder>(folders: Folder[]): Folder[] {
   return folders.toSorted((a, b) => rankOf(a) - rankOf(b));
@@ -351,5 +341,7 @@ function rankOf(folder: RankedFolder): number {
   if (use === '\\all' || name.includes('all mail')) return 98;
   return use === '\\trash' || use === '\\junk' ? 99 : 50;
 }
+
+const alone = (uids: number[]): UidRange[] => uids.map((uid) => ({ lo: uid, hi: uid }));
 
 const runKey = ({ folder, uidvalidity, uid }: Numbered & { uid: number }): string => `${folder}:${uidvalidity}:${uid}`;

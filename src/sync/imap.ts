@@ -3,6 +3,7 @@ import * as changes from './imap/changes.ts';
 import { type ConnectDetails, Connection, type OpenedFolder } from './imap/connection.ts';
 import * as fetches from './imap/fetches.ts';
 import * as folders from './imap/folders.ts';
+import * as numbers from './imap/numbers.ts';
 import * as searches from './imap/searches.ts';
 import type { FetchedMessage } from './normalise.ts';
 
@@ -10,6 +11,7 @@ export type { Moved, Numbering } from './imap/changes.ts';
 export type { ConnectDetails, OpenedFolder } from './imap/connection.ts';
 export type { FetchOptions } from './imap/fetches.ts';
 export type { ServerFolder } from './imap/folders.ts';
+export type { UidRange } from './imap/numbers.ts';
 export type { SearchCriteria, ServerSearchHits } from './imap/searches.ts';
 export { ImapError } from './refusals.ts';
 
@@ -77,6 +79,15 @@ export class ImapClient {
   /** At most `MOST_UIDS_AT_ONCE`; more is refused with `TOO_MANY_UIDS`. */
   fetchUids(folder: string, uids: Iterable<unknown>, options: fetches.FetchOptions = {}): Promise<FetchedMessage[]> {
     return fetches.fetchUids(this.#connection, folder, uids, options);
+  }
+
+  /** The UID of the message at this place, counted from the oldest; null when there is none by now. */
+  uidAt(folder: string, place: number): Promise<number | null> {
+    return numbers.uidAt(this.#connection, folder, place);
+  }
+  /** The UIDs that exist in these ranges. */
+  uidsWithin(folder: string, ranges: numbers.UidRange[]): Promise<number[]> {
+    return numbers.uidsWithin(this.#connection, folder, ranges);
   }
 
   /** The folders that hold mail, in the server's order. */

@@ -173,7 +173,7 @@ export function looksLikeAppPassword(password: string | null | undefined): boole
 }
 
 /** A rounded UIDVALIDITY would compare equal when it should not, and mix up a renumbered folder. */
-export function toSafeInt(value: unknown, field: 'UIDVALIDITY' | 'UIDNEXT'): number {
+export function toSafeInt(value: unknown, field: 'UIDVALIDITY' | 'UIDNEXT' | 'EXISTS'): number {
   const number = value === null || value === '' ? Number.NaN : Number(value);
   if (Number.isSafeInteger(number) && number >= 0) return number;
   throw refused('BAD_SERVER_VALUE', `The mail server reported an impossible ${field} (${value}).`);

@@ -22,6 +22,8 @@ export interface OpenedFolder {
   uidvalidity: number;
   /** As the server gave it. Some report it too low. */
   uidnext: number;
+  /** How many messages it holds. */
+  exists: number;
 }
 
 /** What the library's connection has open. */
@@ -110,7 +112,7 @@ export class Connection {
     const opened = await this.#open(folder, false, `Could not open the folder "${folder}".`);
     const uidvalidity = toSafeInt(opened.uidValidity, 'UIDVALIDITY');
     this.current = { name: folder, writable: false, uidvalidity };
-    return { uidvalidity, uidnext: toSafeInt(opened.uidNext, 'UIDNEXT') };
+    return { uidvalidity, uidnext: toSafeInt(opened.uidNext, 'UIDNEXT'), exists: toSafeInt(opened.exists, 'EXISTS') };
   }
 
   /** Answers how many messages the folder holds now. */

@@ -20,7 +20,7 @@ import { openDatabase } from './open.ts';
 import type { OutboxInvite, OutboxRow, Queued, QueueSend } from './outbox.ts';
 import * as outbox from './outbox.ts';
 import * as owed from './owed.ts';
-import type { RangeAsk } from './ranges.ts';
+import type { FetchedWindow, RangeAsk } from './ranges.ts';
 import * as ranges from './ranges.ts';
 import { migrateStore } from './schema.ts';
 import * as search from './search.ts';
@@ -169,6 +169,18 @@ export class Store {
     previous: number | null;
   } {
     return ranges.applyUidValidity(this, a);
+  }
+  fetchedWindow(a: { accountId: number; folder: string }): FetchedWindow {
+    return ranges.fetchedWindow(this, a);
+  }
+  keepWindow(a: { accountId: number; folder: string } & FetchedWindow): void {
+    ranges.keepWindow(this, a);
+  }
+  lowestFetched(a: { accountId: number; folder: string; uidvalidity: number }): number | null {
+    return ranges.lowestFetched(this, a);
+  }
+  heldWithin(a: RangeAsk): number {
+    return ranges.heldWithin(this, a);
   }
   missingRanges(a: RangeAsk): { lo: number; hi: number }[] {
     return ranges.missingRanges(this, a);

@@ -34,6 +34,51 @@ export function applyUidValidity(
   return { reset: true, previous };
 }
 
+/** The part of a folder that is fetched. */
+export interface FetchedWindow {
+  /** Its lowest UID; null when the server has yet to be asked for it. */
+  lowest: number | null;
+  /** How many messages it was to hold when it was measured. */
+  depth: number;
+}
+
+export function fetchedWindow(store: Store, a: { accountId: number; folder: string }): FetchedWindow {
+  const held = store
+    .sql('SELECT lowest, depth FROM folders WHERE account_id = ? AND name = ?')
+    .get(a.accountId, a.folder) as FetchedWindow | undefined;
+  return held ?? { lowest: null, depth: 0 };
+}
+
+export function keepWindow(store: Store, a: { accountId: number; folder: string } & FetchedWindow): void {
+  store
+    .sql('UPDATE folders SET lowest = ?, depth = ? WHERE account_id = ? AND name = ?')
+    .run(a.lowest, a.depth, a.accountId, a.folder);
+}
+
+/**
+ * Null when the folder was never fetched. The ranges tell, not the messages: in an inbox whose mail has all been filed the
+ * lowest message is a new one, and what arrived with it and failed to come would look old.
+ */
+export function lowestFetched(
+  store: Store,
+  a: { accountId: number; folder: string; uidvalidity: number },
+): number | null {
+  return store
+    .sql('SELECT MIN(lo) FROM synced_ranges WHERE account_id = ? AND folder = ? AND uidvalidity = ?')
+    .pluck()
+    .get(a.accountId, a.folder, a.uidvalidity) as number | null;
+}
+
+/** Messages held in a range. */
+export function heldWithin(store: Store, a: RangeAsk): number {
+  return store
+    .sql(
+      'SELECT COUNT(*) FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid BETWEEN ? AND ?',
+    )
+    .pluck()
+    .get(a.accountId, a.folder, a.uidvalidity, a.lo, a.hi) as number;
+}
+
 export function missingRanges(store: Store, a: RangeAsk): { lo: number; hi: number }[] {
   const missing: { lo: number; hi: number }[] = [];
   let next = a.lo;

@@ -381,8 +381,20 @@ const LONG_WORK_TABLE = `
   );
 `;
 
+/** How far down a folder is fetched: null until its server was asked. */
+const FETCHED_WINDOW = `
+  ALTER TABLE folders ADD COLUMN lowest INTEGER;
+  ALTER TABLE folders ADD COLUMN depth INTEGER NOT NULL DEFAULT 0;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
-const MIGRATIONS: Migration[] = [MAIL_TABLES, CALENDAR_AND_CONTACT_TABLES, SERVICE_LINK_TABLE, LONG_WORK_TABLE];
+const MIGRATIONS: Migration[] = [
+  MAIL_TABLES,
+  CALENDAR_AND_CONTACT_TABLES,
+  SERVICE_LINK_TABLE,
+  LONG_WORK_TABLE,
+  FETCHED_WINDOW,
+];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
 export const MAILBOX_TABLES: readonly string[] = [
