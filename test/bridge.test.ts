@@ -8,6 +8,10 @@ const ASKED = `
   stopMicrosoftSignIn addGoogleMailbox signInAgainWithGoogle stopGoogleSignIn forgetMailbox syncNow syncDeep fetchOlder
   away setAway rules setRules suggestions pref setPref searchServer setMuted isMuted checkMinutes setCheckMinutes
 
+  calendars calendarPalette addCalendar updateCalendar removeCalendar occurrences event saveEvent moveEvent removeEvent
+  excludeOccurrence zones searchEvents exportEvent importCalendar sendInvitations cancelMeeting applyReply
+  applyCancellation invitationState repliesWaiting recordWaitingReplies forgetInvited
+
   about pendingReports discardReports copyText openLink
 
   inbox folders conversation recentlyDone searchMail searchHelp openMessage markRead loadImage inlineImage sanitiseHtml

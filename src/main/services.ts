@@ -1,12 +1,12 @@
-import { type OutboxInvite, type ParsedInvite, Refusal, type Store } from '@veltrane/desktop-core';
+import type { Store } from '@veltrane/desktop-core';
 import type { UpdateStatus } from '../bridge/operations/app.ts';
-import type { AnswerStored } from '../bridge/operations/invitations.ts';
 import type { Pushes } from '../bridge/operations/pushes.ts';
 import { buildMailbox } from './build-mailbox.ts';
-import { type MeetingNotice, Notifier, type NotifierOptions } from './desktop/notifier.ts';
+import { Calendar } from './calendar/index.ts';
+import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
+import { Notifier, type NotifierOptions } from './desktop/notifier.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
-import type { InviteAnswer } from './mailbox/invites.ts';
 import * as printFolders from './printpreview/folders.ts';
 import { Hello, type HelloOptions } from './updates/hello.ts';
 import * as contextmenu from './windows/contextmenu.ts';
@@ -19,16 +19,10 @@ import { installMenu } from './windows/menu.ts';
  */
 export const services = {
   mailbox: buildMailbox,
-  calendar: (_: StoreOptions): Calendar => ({
-    forgetInvited() {},
-    reassertInvited() {},
-    applyAnswer() {
-      throw new Refusal('NO_CALENDAR', 'This version of Mail cannot keep meetings yet, so nothing was answered.');
-    },
-  }),
+  calendar: (options: StoreOptions): Calendar => new Calendar(options),
   contacts: (_: StoreOptions): object => ({}),
   drafts: (options: Omit<DraftsOptions, 'attachments'>): Drafts => new Drafts({ ...options, attachments: attach }),
-  reminders: (_: RemindersOptions): Reminders => ({ tick() {} }),
+  reminders: (options: RemindersOptions): Reminders => new Reminders(options),
   subscriptions: (_: SubscriptionsOptions): Subscriptions => ({
     available: false,
     unavailableReason: 'this version has none',
@@ -79,26 +73,6 @@ interface Running {
   /** Only arms timers. */
   start(): void;
   stop(): void;
-}
-
-export interface Calendar {
-  /** Puts the person's answer to an invitation into their own calendar. */
-  applyAnswer(meeting: ParsedInvite, answer: InviteAnswer, address: string): AnswerStored;
-  forgetInvited(eventId: number, undo: object): void;
-  reassertInvited(
-    eventId: number,
-    record: Pick<OutboxInvite, 'sequence' | 'when' | 'rescheduled'> & { answers: OutboxInvite['undo']['answers'] },
-  ): void;
-}
-
-interface RemindersOptions extends StoreOptions {
-  /** Minutes before a meeting. 0 or less, or no number: no reminders. */
-  leadMinutes: () => number;
-  announce: (meeting: MeetingNotice) => void;
-}
-
-export interface Reminders {
-  tick(): void;
 }
 
 interface SubscriptionsOptions extends StoreOptions {

@@ -55,6 +55,8 @@ export interface EventRow {
   reminder_minutes: number | null;
   invited_sequence: number | null;
   invited_when: string | null;
+  /** The version with which every guest was last asked again: answers to an earlier one are about another time. */
+  asked_sequence: number | null;
   first_at: Ms | null;
   last_at: Ms | null;
 }
@@ -154,6 +156,8 @@ export interface ParsedWhen {
 export interface ParsedEvent {
   uid: string;
   sequence: number;
+  /** The file names a version. Without one, `sequence` is 0. */
+  versioned: boolean;
   summary: string;
   location: string;
   description: string;
@@ -246,6 +250,10 @@ export interface OutboxRow {
 export interface InviteUndo {
   sequence: number | null;
   when: string | null;
+  /** The version with which everybody was last asked again. */
+  asked?: number | null;
+  /** The version that this undoes. Records of older programs name none. */
+  sent?: number;
   answers: { address: string; status: string }[];
 }
 

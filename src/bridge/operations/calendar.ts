@@ -135,11 +135,23 @@ export interface CancellationSent extends SendQueued {
 /** Not applied and without a reason: that answer was recorded already. */
 export type ReplyApplied =
   | { applied: boolean; reason?: undefined; eventId: number; who: string; status: string }
-  | { applied: false; reason: 'not-a-reply' | 'unknown-event' | 'subscribed-calendar' | 'no-attendee' };
+  | {
+      applied: false;
+      reason:
+        | 'not-a-reply'
+        | 'unknown-event'
+        | 'subscribed-calendar'
+        | 'no-attendee'
+        | 'not-a-guest'
+        /** The meeting was moved after they were asked. */
+        | 'earlier-time'
+        /** It answers one date of a series, and the guest list is the whole series'. */
+        | 'one-date';
+    };
 
 export type CancellationApplied =
   | { applied: true; eventId: number; summary: string }
-  | { applied: false; reason: 'not-a-cancellation' | 'unknown-event' | 'subscribed-calendar' }
+  | { applied: false; reason: 'not-a-cancellation' | 'unknown-event' | 'subscribed-calendar' | 'other-organiser' }
   /** `held` is the version of the meeting that is kept here. */
   | { applied: false; reason: 'already-cancelled' | 'stale-sequence'; eventId: number; held: number };
 
@@ -228,6 +240,8 @@ export const calendarOperations: ShapesOf<CalendarOperations> = {
     record<InviteUndo>({
       sequence: numberOrNull,
       when: textOrNull,
+      asked: ifSent(numberOrNull),
+      sent: ifSent(number),
       answers: listOf(record({ address: text, status: text })),
     }),
   ],

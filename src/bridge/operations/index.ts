@@ -2,7 +2,7 @@ import { type ActionOperations, actionOperations } from './actions.ts';
 import type { AddressBookOperations } from './address-book.ts';
 import type { AiOperations } from './ai.ts';
 import { type AppOperations, appOperations } from './app.ts';
-import type { CalendarOperations } from './calendar.ts';
+import { type CalendarOperations, calendarOperations } from './calendar.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
 import type { FeedOperations } from './feeds.ts';
 import { type FetchingOperations, fetchingOperations } from './fetching.ts';
@@ -30,6 +30,7 @@ import { type WindowOperations, windowOperations } from './windows.ts';
 export interface Operations
   extends ActionOperations,
     AppOperations,
+    CalendarOperations,
     DraftOperations,
     FileOperations,
     IdentityOperations,
@@ -50,7 +51,6 @@ export interface Operations
 export interface AwaitedOperations
   extends AddressBookOperations,
     AiOperations,
-    CalendarOperations,
     FeedOperations,
     SetupOperations,
     ThisComputerOperations,
@@ -59,6 +59,7 @@ export interface AwaitedOperations
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
   ...appOperations,
+  ...calendarOperations,
   ...draftOperations,
   ...fileOperations,
   ...identityOperations,

@@ -16,6 +16,7 @@ import { pageUrl } from '../../shell/pages.ts';
 import { frame } from '../frame.ts';
 import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
+import { calendarHandlers } from './calendar.ts';
 import { draftHandlers } from './drafts.ts';
 import { fetchingHandlers } from './fetching.ts';
 import { fileHandlers } from './files.ts';
@@ -33,6 +34,7 @@ import { windowHandlers } from './windows.ts';
 const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
   ...appHandlers,
+  ...calendarHandlers,
   ...draftHandlers,
   ...fileHandlers,
   ...identityHandlers,

@@ -120,6 +120,7 @@ function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedE
   return {
     uid: textOf(event, 'UID'),
     sequence: Number.parseInt(textOf(event, 'SEQUENCE'), 10) || 0,
+    versioned: /^\s*\d/.test(textOf(event, 'SEQUENCE')),
     summary: textOf(event, 'SUMMARY'),
     location: textOf(event, 'LOCATION'),
     description: textOf(event, 'DESCRIPTION'),

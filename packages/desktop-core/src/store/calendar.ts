@@ -34,7 +34,7 @@ const CALENDAR_COLUMNS = 'id, name, colour, kind, url, read_only, visible, last_
 
 const EVENT_COLUMNS = `id, calendar_id, uid, sequence, received_sequence, summary, location, description, starts_wall,
   ends_wall, tzid, all_day, rrule, exdates, organiser, status, raw_ics, reminder_minutes, invited_sequence,
-  invited_when, first_at, last_at`;
+  invited_when, asked_sequence, first_at, last_at`;
 
 export function calendars(store: Store): CalendarRow[] {
   return store.sql(`SELECT ${CALENDAR_COLUMNS} FROM calendars ORDER BY id`).all() as CalendarRow[];
@@ -161,7 +161,7 @@ function timesToWrite(e: PutEvent, stored: EventRow | null): EventTimes {
   };
 }
 
-type WrittenEvent = Omit<EventRow, 'id' | 'invited_sequence' | 'invited_when'>;
+type WrittenEvent = Omit<EventRow, 'id' | 'invited_sequence' | 'invited_when' | 'asked_sequence'>;
 
 const INSERT_EVENT = `
   INSERT INTO events (calendar_id, uid, sequence, received_sequence, summary, location, description, starts_wall,
@@ -249,7 +249,9 @@ export function cancelEvent(
   const held = row.received_sequence ?? row.sequence;
   if (row.status === 'CANCELLED') return { changed: false, reason: 'already-cancelled', held };
   if (a.sequence < held) return { changed: false, reason: 'stale-sequence', held };
-  store.sql("UPDATE events SET status = 'CANCELLED' WHERE id = ?").run(id);
+  // An invitation brings the meeting back only when it is newer than this.
+  const received = row.organiser ? a.sequence : row.received_sequence;
+  store.sql("UPDATE events SET status = 'CANCELLED', received_sequence = ? WHERE id = ?").run(received, id);
   return { changed: true };
 }
 

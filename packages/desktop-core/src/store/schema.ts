@@ -386,6 +386,8 @@ const FETCHED_WINDOW = `
   ALTER TABLE folders ADD COLUMN lowest INTEGER;
   ALTER TABLE folders ADD COLUMN depth INTEGER NOT NULL DEFAULT 0;
 `;
+/** Whoever answered before a meeting was moved has not answered its new time. */
+const MOVED_MEETINGS = 'ALTER TABLE events ADD COLUMN asked_sequence INTEGER';
 
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
@@ -394,6 +396,7 @@ const MIGRATIONS: Migration[] = [
   SERVICE_LINK_TABLE,
   LONG_WORK_TABLE,
   FETCHED_WINDOW,
+  MOVED_MEETINGS,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */

@@ -1,0 +1,62 @@
+import type { EventRow, ParsedInvite } from '@veltrane/desktop-core';
+import type { CancellationApplied } from '../../bridge/operations/calendar.ts';
+import type { Calendar } from './index.ts';
+import { isFromOrganiser, movedDates } from './series.ts';
+
+/** A meeting that is called off stays in the calendar, so that whoever planned a day around it sees that it is off. */
+export function applyCancellation(calendar: Calendar, message: ParsedInvite | null): CancellationApplied {
+  const { store, log } = calendar;
+  if (!message?.uid || message.method !== 'CANCEL') return { applied: false, reason: 'not-a-cancellation' };
+  const event = store.eventByUid(message.uid);
+  if (!event) return { applied: false, reason: 'unknown-event' };
+  if (calendar.isSubscribed(event.calendar_id)) {
+    log(`cancellation for ${message.uid} ignored: that uid is in a subscribed calendar`);
+    return { applied: false, reason: 'subscribed-calendar' };
+  }
+  if (!isFromOrganiser(event, message)) return { applied: false, reason: 'other-organiser' };
+  const refused = store.transaction(() =>
+    message.recurrence === null
+      ? cancelWhole(calendar, event, message.sequence)
+      : cancelDate(calendar, event, message.recurrence, message.sequence),
+  );
+  if (refused) {
+    log(`cancellation for ${message.uid} not applied: ${refused.reason}`);
+    return { applied: false, eventId: event.id, ...refused };
+  }
+  log(`cancellation applied to ${message.uid}`);
+  return { applied: true, eventId: event.id, summary: event.summary };
+}
+
+interface NotCancelled {
+  reason: 'already-cancelled' | 'stale-sequence';
+  /** The version held here. */
+  held: number;
+}
+
+function cancelWhole({ store }: Calendar, event: EventRow, sequence: number): NotCancelled | null {
+  const answer = store.cancelEvent(event.id, { sequence });
+  if (!answer.changed) return { reason: answer.reason, held: answer.held };
+  for (const { id } of movedDates(store, event.uid))
+    store.sql("UPDATE events SET status = 'CANCELLED' WHERE id = ?").run(id);
+  store.refreshEventSpan(event.id);
+  return null;
+}
+
+/** The other dates of the series go on. */
+function cancelDate({ store }: Calendar, series: EventRow, date: number, sequence: number): NotCancelled | null {
+  const held = series.received_sequence ?? series.sequence;
+  if (sequence < held) return { reason: 'stale-sequence', held };
+  const moved = movedDates(store, series.uid).filter(({ at }) => at === date);
+  for (const { id } of moved) store.removeEvent(id);
+  const excluded = store.excludeOccurrence(series.id, date);
+  store.refreshEventSpan(series.id);
+  return excluded || moved.length > 0 ? null : { reason: 'already-cancelled', held };
+}
+
+export function callOff(calendar: Calendar, eventId: number, sequence: number): boolean {
+  const { store, log } = calendar;
+  const event = store.getEvent(eventId);
+  if (!event || cancelWhole(calendar, event, Math.max(sequence, event.sequence))) return false;
+  log(`cancellation applied to ${event.uid}`);
+  return true;
+}

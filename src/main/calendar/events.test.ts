@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TemporaryStore } from '../../../packages/desktop-core/src/store/temporary-store.ts';
+import type { EventInput } from '../../bridge/operations/calendar.ts';
+import { Calendar } from './index.ts';
+
+const LONDON = 'Europe/London';
+
+const meeting = (more: Partial<EventInput>): EventInput => ({
+  id: null,
+  calendarId: 1,
+  summary: 'Planning',
+  location: '',
+  description: '',
+  startsWall: '2026-03-24T09:00:00',
+  endsWall: '2026-03-24T10:00:00',
+  tzid: LONDON,
+  allDay: false,
+  rrule: null,
+  attendees: [],
+  ...more,
+});
+
+const yearOf = (calendar: Calendar): string[] =>
+  calendar
+    .occurrences(Date.UTC(2026, 0, 1), Date.UTC(2027, 0, 1))
+    .map(({ startsAt }) => new Date(startsAt).toISOString().slice(0, 16));
+
+test('a series keeps its hour over a change of clocks, and a date left out stays out when it moves', (t) => {
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  assert.deepEqual(
+    calendar.calendars().map(({ name }) => name),
+    ['Personal'],
+  );
+  const { id, uid } = calendar.saveEvent(meeting({ rrule: 'FREQ=WEEKLY;COUNT=3' }));
+  assert.deepEqual(yearOf(calendar), ['2026-03-24T09:00', '2026-03-31T08:00', '2026-04-07T08:00']);
+
+  calendar.excludeOccurrence(id, Date.UTC(2026, 2, 31, 8));
+  assert.match(calendar.fileForEvent(id).ics, /EXDATE;TZID=Europe\/London:20260331T090000\r\n/);
+  // From Tuesday at nine to Wednesday at half past ten.
+  const moved = { startsWall: '2026-03-25T10:30:00', endsWall: '2026-03-25T11:30:00', rrule: 'FREQ=WEEKLY;COUNT=3' };
+  assert.deepEqual(calendar.saveEvent(meeting({ id, ...moved })), { id, uid });
+  assert.deepEqual(yearOf(calendar), ['2026-03-25T10:30', '2026-04-08T09:30']);
+  assert.equal(calendar.event(id)?.sequence, 2);
+});
+
+test('what a drag cannot mean is refused, and a subscribed calendar takes nothing', (t) => {
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  calendar.calendars();
+  const theirs = store.addCalendar({ name: 'Theirs', colour: '#000000', kind: 'subscribed' });
+  const there = store.putEvent({ calendarId: theirs, uid: 'x', summary: 'Match', startsWall: '2026-03-24T09:00:00' });
+  const saved = (more: Partial<EventInput>) => calendar.saveEvent(meeting(more)).id;
+  const target = { startsWall: '2026-03-24T11:00:00', endsWall: '2026-03-24T12:00:00', zone: LONDON };
+  const refusals: [deed: () => unknown, why: RegExp][] = [
+    [() => calendar.moveEvent(saved({ rrule: 'FREQ=DAILY;COUNT=2' }), target), /That meeting repeats/],
+    [() => calendar.moveEvent(saved({ allDay: true }), target), /That is an all-day event/],
+    [() => calendar.moveEvent(saved({ tzid: 'America/New_York' }), target), /kept in America\/New_York, and this grid/],
+    [() => calendar.moveEvent(saved({}), { ...target, endsWall: '2026-03-24T10:59:59' }), /ends before it starts/],
+    [() => calendar.moveEvent(there, target), /so moving an event here would be undone/],
+    [() => calendar.removeEvent(there), /so deleting an event here/],
+    [() => saved({ calendarId: theirs }), /so adding or changing an event here/],
+    [() => saved({ id: there }), /so adding or changing an event here/],
+    [() => saved({ summary: ' ' }), /Give the event a name/],
+    [() => calendar.updateCalendar(theirs, { name: 'Mine' }), /Rename it where you manage/],
+    [() => calendar.removeCalendar(theirs), /Unsubscribe from it instead/],
+  ];
+  for (const [deed, why] of refusals) assert.throws(deed, why);
+
+  const id = saved({ attendees: [{ address: 'bob@x.test', name: 'Bob', status: 'ACCEPTED' }], reminderMinutes: 45 });
+  calendar.moveEvent(id, target);
+  const { starts_wall, sequence, reminder_minutes, attendees } = calendar.event(id) ?? {};
+  assert.deepEqual(
+    [starts_wall, sequence, reminder_minutes, attendees?.[0]?.partstat],
+    [target.startsWall, 1, 45, 'ACCEPTED'],
+  );
+});
+
+test('a calendar file brought in again doubles nothing, and keeps the guests and the reminder chosen here', (t) => {
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  const { id, uid } = calendar.saveEvent(
+    meeting({
+      calendarId: calendar.writableCalendar(),
+      reminderMinutes: 45,
+      attendees: [{ address: 'bob@x.test', name: null, status: null }],
+    }),
+  );
+  const { ics } = calendar.fileForEvent(id);
+  const silent = ics.replace(/BEGIN:VALARM.*END:VALARM\r\n/s, '').replace('Planning', 'Budget 50% cut');
+  assert.deepEqual(calendar.importFile(silent), { added: 1, skipped: 0, name: '' });
+  const event = calendar.event(id);
+  assert.deepEqual([event?.uid, event?.reminder_minutes, event?.attendees.length], [uid, 45, 1]);
+  assert.deepEqual(
+    calendar.search('50%').events.map(({ summary }) => summary),
+    ['Budget 50% cut'],
+  );
+  assert.equal(calendar.search('50_').reason, 'nothing');
+  assert.throws(() => calendar.importFile('Dear Ann'), /did not have any events in it/);
+});

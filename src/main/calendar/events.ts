@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type EventRow,
+  localZone,
+  type Ms,
+  partsOf,
+  Refusal,
+  resolveZoned,
+  type Wall,
+  wallOf,
+  zonePartsAt,
+} from '@veltrane/desktop-core';
+import type { EventInput, EventMove } from '../../bridge/operations/calendar.ts';
+import type { Calendar } from './index.ts';
+
+/** Minted once: invitations carry it, and answers and cancellations name it, for as long as the meeting lives. */
+const newUid = (): string => `${randomUUID()}@veltrane`;
+
+export function saveEvent(calendar: Calendar, input: EventInput): { id: number; uid: string } {
+  const summary = input.summary.trim();
+  if (summary === '') throw new Refusal('NO_NAME', 'Give the event a name.');
+  refuseBadTimes(input);
+  calendar.refuseIfSubscribed(input.calendarId, 'adding or changing an event');
+  const stored = input.id === null ? null : calendar.store.getEvent(input.id);
+  if (stored) calendar.refuseIfSubscribed(stored.calendar_id, 'adding or changing an event');
+  const uid = stored?.uid ?? newUid();
+  const tzid = input.tzid ?? localZone();
+  const id = calendar.store.putEvent({
+    ...(stored ? { id: stored.id, exdates: exclusionsMoved(stored, input.startsWall, tzid) } : {}),
+    calendarId: input.calendarId,
+    uid,
+    summary,
+    location: input.location,
+    description: input.description,
+    startsWall: input.startsWall,
+    endsWall: input.endsWall,
+    tzid,
+    allDay: input.allDay,
+    rrule: input.rrule,
+    sequence: stored ? stored.sequence + 1 : 0,
+    // Neither is a page's to say: it could claim somebody else's meeting, or bring back a cancelled one.
+    organiser: stored?.organiser ?? null,
+    status: stored?.status ?? 'CONFIRMED',
+    rawIcs: stored?.raw_ics ?? null,
+    ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
+    attendees: input.attendees,
+  });
+  return { id, uid };
+}
+
+/** A drag changes two times and nothing else. What it cannot mean is refused, with the way to say it. */
+export function moveEvent(
+  calendar: Calendar,
+  id: number,
+  { startsWall, endsWall, zone }: EventMove,
+): { id: number; uid: string; startsWall: Wall; endsWall: Wall | null } {
+  const event = calendar.store.getEvent(id);
+  if (!event) throw new Refusal('NO_EVENT', 'That meeting is not there any more.');
+  calendar.refuseIfSubscribed(event.calendar_id, 'moving an event');
+  if (event.rrule) {
+    throw new Refusal(
+      'REPEATS',
+      'That meeting repeats. Open it to move it, so you can say whether you mean just that one or all of them.',
+    );
+  }
+  if (event.all_day) {
+    throw new Refusal('ALL_DAY', 'That is an all-day event, so there is no time to drag it to.');
+  }
+  const kept = event.tzid ?? 'UTC';
+  if (zone && zone !== kept) {
+    throw new Refusal(
+      'OTHER_ZONE',
+      `That meeting is kept in ${kept}, and this grid shows ${zone}. Open it to change its time.`,
+    );
+  }
+  refuseBadTimes({ startsWall, endsWall });
+  calendar.store.putEvent({
+    id,
+    calendarId: event.calendar_id,
+    uid: event.uid,
+    summary: event.summary,
+    location: event.location,
+    description: event.description,
+    startsWall,
+    endsWall,
+    tzid: event.tzid,
+    sequence: event.sequence + 1,
+    organiser: event.organiser,
+    status: event.status,
+    rawIcs: event.raw_ics,
+  });
+  return { id, uid: event.uid, startsWall, endsWall };
+}
+
+export function removeEvent(calendar: Calendar, id: number): { removed: boolean } {
+  const event = calendar.store.getEvent(id);
+  if (event) calendar.refuseIfSubscribed(event.calendar_id, 'deleting an event');
+  return { removed: calendar.store.removeEvent(id) };
+}
+
+/** Leaves one date out of a series. */
+export function excludeOccurrence(calendar: Calendar, id: number, startsAt: Ms): { changed: boolean } {
+  const event = calendar.store.getEvent(id);
+  if (event) calendar.refuseIfSubscribed(event.calendar_id, 'hiding one occurrence');
+  return calendar.store.transaction(() => {
+    const changed = calendar.store.excludeOccurrence(id, startsAt);
+    // Its last date may be another one now.
+    calendar.store.refreshEventSpan(id);
+    return { changed };
+  });
+}
+
+function refuseBadTimes({ startsWall, endsWall }: { startsWall: Wall; endsWall: Wall | null }): void {
+  if (!startsWall) throw new Refusal('NO_TIME', 'An event needs a time.');
+  // Wall clocks have one width, so their order is that of their letters.
+  if (endsWall && endsWall < startsWall) throw new Refusal('BAD_TIME', 'The event ends before it starts.');
+}
+
+/** The dates left out of a series, as wall clocks in its own zone. */
+export function exclusionsOf({ exdates, tzid }: Pick<EventRow, 'exdates' | 'tzid'>): Wall[] {
+  return readInstants(exdates).map((at) => wallOf(zonePartsAt(at, tzid ?? 'UTC')));
+}
+
+function readInstants(exdates: string | null): Ms[] {
+  try {
+    const list: unknown = JSON.parse(exdates || '[]');
+    return Array.isArray(list) ? list.filter((at): at is Ms => Number.isFinite(at)) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** When a series moves to another day, the dates left out of it move along, or they would come back. */
+function exclusionsMoved(stored: EventRow, startsWall: Wall, tzid: string): Ms[] {
+  const by = clockOf(startsWall) - clockOf(stored.starts_wall);
+  return exclusionsOf(stored).map((wall) => {
+    const moved = new Date(clockOf(wall) + by).toISOString().slice(0, 19);
+    return resolveZoned(partsOf(moved), tzid).at;
+  });
+}
+
+/** Counts on the wall clock, as though no clock ever changed. */
+const clockOf = (wall: Wall): Ms => Date.parse(`${wall}Z`);

@@ -1,0 +1,115 @@
+import { calendarFile, localZone, type Ms, type ParsedEvent, parseIcsFeed, Refusal } from '@veltrane/desktop-core';
+import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
+import { exclusionsOf } from './events.ts';
+import type { Calendar } from './index.ts';
+
+/** One letter would find most of a diary. */
+const SHORTEST_SEARCH = 2;
+const MOST_FOUND = 50;
+
+/** Hidden and subscribed calendars too: hiding one takes it off the grid, not out of the diary. */
+export function search({ store }: Calendar, words: string, { limit }: { limit?: number }): EventSearchResult {
+  const typed = words.trim();
+  if (typed.length < SHORTEST_SEARCH) return { events: [], reason: 'too-short' };
+  const pattern = `%${typed.replace(/[!%_]/g, '!$&')}%`;
+  const events = store
+    .sql(`
+      SELECT e.id, e.uid, e.summary, e.location, e.starts_wall, e.ends_wall, e.tzid, e.all_day, e.rrule, e.status,
+             e.first_at, c.name AS calendar, e.calendar_id
+        FROM events e JOIN calendars c ON c.id = e.calendar_id
+       WHERE e.summary LIKE @pattern ESCAPE '!' OR e.location LIKE @pattern ESCAPE '!'
+          OR e.description LIKE @pattern ESCAPE '!'
+       ORDER BY e.first_at DESC LIMIT @limit`)
+    .all({ pattern, limit: limit || MOST_FOUND }) as FoundEvent[];
+  return { events, reason: events.length > 0 ? 'ok' : 'nothing' };
+}
+
+export interface EventFile {
+  uid: string;
+  summary: string;
+  ics: string;
+}
+
+/** One event to keep or hand on, also of a subscribed calendar. It invites nobody. */
+export function fileForEvent({ store }: Calendar, id: number): EventFile {
+  const event = store.getEvent(id);
+  if (!event) throw new Refusal('NO_EVENT', 'That event is not here any more.');
+  const { uid, summary, organiser } = event;
+  const ics = calendarFile({
+    uid,
+    sequence: event.sequence,
+    summary,
+    location: event.location,
+    description: event.description,
+    startsWall: event.starts_wall,
+    endsWall: event.ends_wall,
+    tzid: event.tzid,
+    allDay: event.all_day === 1,
+    rrule: event.rrule,
+    exdates: exclusionsOf(event),
+    reminderMinutes: event.reminder_minutes,
+    organiser: organiser ? { address: organiser } : null,
+    status: event.status || 'CONFIRMED',
+  });
+  return { uid, summary, ics };
+}
+
+export interface ImportOptions {
+  /** Nothing: the first of the person's own. */
+  calendarId?: number | null;
+  now?: Ms;
+}
+
+/** Events are known again by their uid, so that the same file, or a corrected one, doubles nothing. */
+export function importFile(calendar: Calendar, text: string, { calendarId, now }: ImportOptions): CalendarImportResult {
+  const { store } = calendar;
+  const file = parseIcsFeed(text);
+  if (!file || file.events.length === 0) {
+    throw new Refusal('NO_EVENTS', 'That file did not have any events in it.');
+  }
+  const target = calendarId ?? calendar.writableCalendar();
+  calendar.refuseIfSubscribed(target, 'importing events');
+  // All or nothing: a file that was read in part could not be told from one that was read whole.
+  const added = store.transaction(() => {
+    let written = 0;
+    for (const event of file.events) {
+      const held = event.uid ? store.eventByUid(event.uid) : null;
+      // A second copy of a subscribed event would go with the next refresh, or leave two under one uid.
+      if (!event.uid || !event.start.wall || (held && calendar.isSubscribed(held.calendar_id))) continue;
+      store.writeEvent({
+        ...fromFile(event),
+        calendarId: held?.calendar_id ?? target,
+        ...(now === undefined ? {} : { now }),
+      });
+      written += 1;
+    }
+    return written;
+  });
+  const skipped = file.events.length - added;
+  calendar.log(`imported ${added} event(s)${skipped > 0 ? `, left ${skipped} alone` : ''}`);
+  return { added, skipped, name: file.name ?? '' };
+}
+
+/** What a file or an invitation says of an event. The guests, and a reminder that it does not name, stay as stored. */
+export function fromFile(event: ParsedEvent) {
+  const organiser = event.organiser.address || null;
+  return {
+    uid: event.uid,
+    sequence: event.sequence,
+    // Only the organiser's own numbers say later how old a change or a cancellation is.
+    ...(organiser === null ? {} : { receivedSequence: event.sequence }),
+    summary: event.summary || 'Event',
+    location: event.location,
+    description: event.description,
+    startsWall: event.start.wall,
+    endsWall: event.end.wall || null,
+    // A time in a zone that nobody knows counts as UTC, as everywhere.
+    tzid: event.start.zone ?? (event.start.floating ? localZone() : 'UTC'),
+    allDay: event.start.allDay,
+    rrule: event.rrule,
+    exdates: event.exdates,
+    organiser,
+    status: event.cancelled ? 'CANCELLED' : 'CONFIRMED',
+    ...(event.alarmMinutes === null ? {} : { reminderMinutes: event.alarmMinutes }),
+  };
+}

@@ -1,0 +1,215 @@
+import {
+  type AttendeeRow,
+  allZones,
+  type CalendarRow,
+  type EventRow,
+  type InviteUndo,
+  localZone,
+  type Ms,
+  type Occurrence,
+  type ParsedInvite,
+  Refusal,
+  type Store,
+} from '@veltrane/desktop-core';
+import type {
+  CalendarChanges,
+  CalendarImportResult,
+  CancellationApplied,
+  EventInput,
+  EventMove,
+  EventSearchResult,
+  InvitationState,
+  ReplyApplied,
+  ZoneList,
+} from '../../bridge/operations/calendar.ts';
+import type { AnswerStored } from '../../bridge/operations/invitations.ts';
+import type { InviteAnswer } from '../mailbox/invites.ts';
+import * as answers from './answers.ts';
+import * as cancellations from './cancellations.ts';
+import * as events from './events.ts';
+import * as files from './files.ts';
+import * as invites from './invites.ts';
+
+/** The colours that a calendar of the person's own may have. Every new one takes the next. */
+export const COLOURS = ['#10b981', '#3b82f6', '#f59e0b', '#ef4444', '#8b5cf6', '#14b8a6'] as const;
+
+/** The kind of a calendar that is a copy of somebody else's published file. */
+export const SUBSCRIBED = 'subscribed';
+
+export interface CalendarParts {
+  store: Store;
+  log?: (line: string) => void;
+}
+
+/** A stored meeting with its guests. */
+export type Meeting = EventRow & { attendees: AttendeeRow[] };
+
+/**
+ * The person's calendars. Times travel as a wall clock with its zone, never as an instant, so that a meeting months away
+ * keeps its hour when the clocks change. Nothing is ever written into a subscribed calendar: its next refresh would undo
+ * it.
+ */
+export class Calendar {
+  readonly store: Store;
+  readonly log: (line: string) => void;
+
+  constructor({ store, log }: CalendarParts) {
+    this.store = store;
+    this.log = log ?? (() => {});
+  }
+
+  /** There is always one to put an event into. */
+  calendars(): CalendarRow[] {
+    const held = this.store.calendars();
+    if (held.length > 0) return held;
+    this.#addPersonal();
+    return this.store.calendars();
+  }
+
+  palette(): string[] {
+    return [...COLOURS];
+  }
+
+  addCalendar(name: string, colour: string | null = null): { id: number } {
+    const chosen = COLOURS.find((each) => each === colour) ?? COLOURS[this.store.calendars().length % COLOURS.length];
+    return { id: this.store.addCalendar({ name: named(name), colour: chosen ?? COLOURS[0] }) };
+  }
+
+  updateCalendar(id: number, { name, colour, visible }: CalendarChanges): { changed: number } {
+    if (name !== undefined && this.isSubscribed(id)) {
+      throw new Refusal(
+        'SUBSCRIBED',
+        'That is a calendar you subscribe to. Rename it where you manage subscriptions, so the new name survives the next refresh.',
+      );
+    }
+    const changes: CalendarChanges = {};
+    if (name !== undefined) changes.name = named(name);
+    if (colour !== undefined) {
+      if (!COLOURS.some((each) => each === colour)) {
+        throw new Refusal('BAD_COLOUR', 'That is not a colour a calendar can be.');
+      }
+      changes.colour = colour;
+    }
+    if (visible !== undefined) changes.visible = visible;
+    return { changed: Object.keys(changes).length === 0 ? 0 : this.store.updateCalendar(id, changes) };
+  }
+
+  removeCalendar(id: number): { removed: number } {
+    if (this.isSubscribed(id)) {
+      throw new Refusal('SUBSCRIBED', 'That is a calendar you subscribe to. Unsubscribe from it instead.');
+    }
+    if (this.store.calendars().length <= 1) {
+      throw new Refusal('LAST_CALENDAR', 'This is your only calendar. Make another one before removing it.');
+    }
+    return { removed: this.store.removeCalendar(id) };
+  }
+
+  isSubscribed(calendarId: number): boolean {
+    return this.store.calendars().some(({ id, kind }) => id === calendarId && kind === SUBSCRIBED);
+  }
+
+  /** `deed` is what would be lost, as in "deleting an event". */
+  refuseIfSubscribed(calendarId: number, deed: string): void {
+    if (!this.isSubscribed(calendarId)) return;
+    throw new Refusal(
+      'SUBSCRIBED',
+      `That calendar is one you subscribe to, so ${deed} here would be undone the next time it refreshes. Copy the event to one of your own calendars instead.`,
+    );
+  }
+
+  /** Where a meeting goes that names no calendar. When only subscriptions are left, one is made. */
+  writableCalendar(): number {
+    const own = this.calendars().find(({ kind }) => kind !== SUBSCRIBED);
+    if (own) return own.id;
+    this.log('no calendar of your own to put a meeting in — making one');
+    return this.#addPersonal();
+  }
+
+  #addPersonal(): number {
+    return this.store.addCalendar({ name: 'Personal', colour: COLOURS[0] });
+  }
+
+  zones(): ZoneList {
+    const here = localZone();
+    return { here, zones: [here, ...allZones().filter((zone) => zone !== here)] };
+  }
+
+  occurrences(from: Ms, to: Ms, calendarIds: number[] | null = null): Occurrence[] {
+    return this.store.occurrences({ from, to, calendarIds: calendarIds?.length ? calendarIds : null });
+  }
+  event(id: number): Meeting | null {
+    return this.store.getEvent(id);
+  }
+  saveEvent(input: EventInput): { id: number; uid: string } {
+    return events.saveEvent(this, input);
+  }
+  moveEvent(id: number, target: EventMove): ReturnType<typeof events.moveEvent> {
+    return events.moveEvent(this, id, target);
+  }
+  removeEvent(id: number): { removed: boolean } {
+    return events.removeEvent(this, id);
+  }
+  excludeOccurrence(id: number, startsAt: Ms): { changed: boolean } {
+    return events.excludeOccurrence(this, id, startsAt);
+  }
+
+  search(words: string, options: { limit?: number } = {}): EventSearchResult {
+    return files.search(this, words, options);
+  }
+  fileForEvent(id: number): files.EventFile {
+    return files.fileForEvent(this, id);
+  }
+  importFile(text: string, options: files.ImportOptions = {}): CalendarImportResult {
+    return files.importFile(this, text, options);
+  }
+
+  invitation(eventId: number, from: string, options: invites.InvitationOptions = {}): invites.BuiltInvitation {
+    return invites.invitation(this, eventId, from, options);
+  }
+  invitationState(eventId: number): InvitationState {
+    return invites.invitationState(this, eventId);
+  }
+  inviteRecord(eventId: number): { when: string | null; undo: InviteUndo } {
+    return invites.inviteRecord(this, eventId);
+  }
+  markInvited(eventId: number, sequence: number): invites.Marked {
+    return invites.markInvited(this, eventId, sequence);
+  }
+  askAgain(eventId: number): InviteUndo['answers'] {
+    return invites.askAgain(this, eventId);
+  }
+  forgetInvited(eventId: number, undo: Partial<InviteUndo>): invites.Forgotten {
+    return invites.forgetInvited(this, eventId, undo);
+  }
+  reassertInvited(eventId: number, record: invites.Reasserted): { invited: number | null } {
+    return invites.reassertInvited(this, eventId, record);
+  }
+
+  /** Puts the person's answer to an invitation into their own calendar. */
+  applyAnswer(invitation: ParsedInvite | null, answer: InviteAnswer, address: string): AnswerStored {
+    return answers.applyAnswer(this, invitation, answer, address);
+  }
+  applyReply(reply: ParsedInvite | null): ReplyApplied {
+    return answers.applyReply(this, reply);
+  }
+  repliesWaiting(eventId: number): { waiting: answers.WaitingReply[]; looked: number } {
+    return answers.repliesWaiting(this, eventId);
+  }
+  recordWaitingReplies(eventId: number): { recorded: number; of: number } {
+    return answers.recordWaitingReplies(this, eventId);
+  }
+  /** The organiser's message that calls a meeting, or one date of it, off. */
+  applyCancellation(message: ParsedInvite | null): CancellationApplied {
+    return cancellations.applyCancellation(this, message);
+  }
+  /** The person calls off a meeting of their own. Answers whether it was not off already. */
+  callOff(eventId: number, sequence: number): boolean {
+    return cancellations.callOff(this, eventId, sequence);
+  }
+}
+
+function named(name: string): string {
+  const trimmed = name.trim();
+  if (trimmed === '') throw new Refusal('NO_NAME', 'Give the calendar a name.');
+  return trimmed;
+}
