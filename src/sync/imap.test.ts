@@ -145,6 +145,32 @@ test('a message is read, starred, moved and found again under its new number', a
   }
 });
 
+test('a server without MOVE that keeps the original keeps no copy, unless the connection is lost', async (t) => {
+  const { imap, client } = await setUp(t, { capabilities: ['UIDPLUS'] });
+  const archive = imap.addFolder('Archive');
+  const { flags } = imap.deliver('INBOX', mail('one'));
+  imap.when(/^UID EXPUNGE/, { refuse: 'Not yours' }, 1);
+  await assert.rejects(client.moveMessage('INBOX', 1, 'Archive', NUMBERED), { code: 'MOVE_REFUSED' });
+  assert.deepEqual([imap.folder('INBOX').messages.length, archive.messages, [...flags]], [1, [], []]);
+
+  imap.when(/^UID STORE/, { dropAfter: 0 });
+  await assert.rejects(client.moveMessage('INBOX', 1, 'Archive', NUMBERED), { code: 'MOVE_FAILED' });
+  assert.deepEqual([imap.folder('INBOX').messages.length, archive.messages.length], [1, 1]);
+});
+
+test('mail is read under numbers that last, also where only opening for change fixes them', async (t) => {
+  const { imap, client } = await setUp(t, { numbersAtSelect: true });
+  const subjects = async () => (await client.fetchRange('INBOX', 1, 9)).map(({ uid, subject }) => `${uid} ${subject}`);
+  for (const subject of ['one', 'two']) imap.deliver('INBOX', mail(subject));
+  assert.deepEqual(await client.openFolder('INBOX'), { uidvalidity: 1000, uidnext: 3 });
+  assert.deepEqual(await subjects(), ['1 one', '2 two']);
+  for (const subject of ['three', 'four']) imap.deliver('INBOX', mail(subject));
+  assert.equal((await client.openFolder('INBOX')).uidnext, 5);
+  await client.deleteForever('INBOX', [4], NUMBERED);
+  assert.deepEqual(await subjects(), ['1 one', '2 two', '3 three']);
+  assert.ok(imap.folder('INBOX').messages.every(({ flags }) => flags.size === 0));
+});
+
 test('deleting for good goes in batches, stops at the first refusal and asks whether all went', async (t) => {
   const { imap, client, asked } = await setUp(t);
   for (let count = 1; count <= 121; count += 1) imap.deliver('INBOX', mail('spam'));
@@ -172,6 +198,14 @@ test('messages come whole: those with a broken envelope too, and nothing that wa
     [1, 'one', 'ann@example.org'],
     [2, 'two', 'ann@example.org'],
   ]);
+
+  const busy = imap.deliver(
+    'INBOX',
+    'From: System Administrator <root@localhost>\r\nSubject: message unavailable\r\n\r\n',
+  );
+  assert.partialDeepStrictEqual(await client.fetchUids('INBOX', [3]), [{ uid: 3, subject: null, source: null }]);
+  busy.raw = Buffer.from(mail('three'));
+  assert.partialDeepStrictEqual(await client.fetchUids('INBOX', [3]), [{ uid: 3, subject: 'three' }]);
 
   imap.commands.length = 0;
   assert.equal((await client.fetchUids('INBOX', [5, '5', 0, -1, 2.5, 2])).length, 1);

@@ -18,7 +18,8 @@ export { ImapError } from './refusals.ts';
 /**
  * One connection to one mailbox's server, for one operation: whoever asked for it closes it.
  *
- * Folders are opened read-only for every read and for change only by what changes something. Every failure and every
+ * Folders are opened read-only for every read and for change only by what changes something, but on servers that give
+ * new mail its numbers at no other time. Reading marks nothing read. Every failure and every
  * refusal is an `ImapError`: a refused search is never an empty result, a refused change is never done. Each call
  * connects first when that has not happened.
  *
@@ -64,7 +65,7 @@ export class ImapClient {
     return this.#connection.close();
   }
 
-  /** Opens the folder read-only, each time anew. */
+  /** Opens the folder, each time anew. */
   openFolder(folder: string): Promise<OpenedFolder> {
     return this.#connection.openFolder(folder);
   }

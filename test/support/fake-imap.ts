@@ -11,6 +11,8 @@ export interface FakeMessage {
   bodyLost?: boolean;
   /** The server cannot read it: whoever asks for its body gets the others, and then a no. */
   unreadable?: boolean;
+  /** Its number is not fixed yet: see `numbersAtSelect`. */
+  unfixed?: boolean;
   /** Sent in place of the envelope made from the headers. */
   envelope?: string;
 }
@@ -46,6 +48,11 @@ export interface FakeImapOptions {
   accept?: (signIn: SignIn) => true | string;
   /** The answer to NAMESPACE: one's own, other people's, shared. */
   namespaces?: string;
+  /**
+   * As Courier does it: UIDNEXT is told by STATUS alone, and new mail gets its numbers when a folder is opened for change.
+   * Opened read-only, it shows numbers that may belong to other messages later.
+   */
+  numbersAtSelect?: boolean;
 }
 
 const CAPABILITIES = ['UIDPLUS', 'MOVE', 'SPECIAL-USE', 'LIST-EXTENDED', 'ENABLE', 'NAMESPACE', 'ID', 'SASL-IR'];
@@ -58,6 +65,7 @@ export class FakeImap implements AsyncDisposable {
   readonly protection: 'tls' | 'starttls' | 'none';
   readonly capabilities: string[];
   readonly namespaces: string;
+  readonly numbersAtSelect: boolean;
   accept: (signIn: SignIn) => true | string;
   readonly #faults: { on: RegExp; fault: Fault; times: number }[] = [];
   readonly #arrivals = new EventEmitter();
@@ -68,6 +76,7 @@ export class FakeImap implements AsyncDisposable {
     this.protection = options.protection ?? 'starttls';
     this.capabilities = options.capabilities ?? CAPABILITIES;
     this.namespaces = options.namespaces ?? '(("" "/")) NIL NIL';
+    this.numbersAtSelect = options.numbersAtSelect ?? false;
     this.accept = options.accept ?? (() => true);
     this.#server = createServer((socket) => {
       this.#sockets.add(socket);
@@ -104,14 +113,15 @@ export class FakeImap implements AsyncDisposable {
 
   deliver(path: string, raw: string | Buffer, details: Partial<Omit<FakeMessage, 'raw'>> = {}): FakeMessage {
     const folder = this.folder(path);
-    const message = {
+    const message: FakeMessage = {
       uid: folder.uidnext,
       raw: Buffer.from(raw),
       flags: new Set<string>(),
       date: new Date(),
+      unfixed: this.numbersAtSelect,
       ...details,
     };
-    folder.uidnext = Math.max(folder.uidnext, message.uid + 1);
+    if (!message.unfixed) folder.uidnext = Math.max(folder.uidnext, message.uid + 1);
     folder.messages.push(message);
     return message;
   }

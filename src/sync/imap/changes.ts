@@ -1,4 +1,4 @@
-import type { ImapFlow } from 'imapflow';
+import type { CopyResponseObject, ImapFlow } from 'imapflow';
 import { refused } from '../refusals.ts';
 import { batchesOf, distinctUids } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
@@ -84,18 +84,45 @@ export async function moveMessage(
 ): Promise<Moved> {
   await connection.openForChange(folder, uidvalidity);
   const message = `Your mail server would not move that message to ${target}.`;
-  const moved = await connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], (library) =>
-    sparingOthers(library, [uid], async () => {
-      const answer = await library.messageMove(String(uid), target, BY_UID);
-      // RFC 6851 section 4.3: moving what is not there succeeds. Only the missing COPYUID gives it away.
-      return answer && { ...answer, wasThere: answer.uidMap !== undefined || !library.capabilities.has('UIDPLUS') };
-    }),
-  );
+  const moved = await connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], async (library) => {
+    const answer = library.capabilities.has('MOVE')
+      ? await library.messageMove(String(uid), target, BY_UID)
+      : await copyAndRemove(connection, library, uid, target);
+    // RFC 6851 section 4.3: moving what is not there succeeds. Only the missing COPYUID gives it away.
+    return answer && { ...answer, wasThere: answer.uidMap !== undefined || !library.capabilities.has('UIDPLUS') };
+  });
   return {
     moved: moved.wasThere,
     uid: moved.uidMap?.get(uid) ?? null,
     uidvalidity: moved.uidValidity === undefined ? null : Number(moved.uidValidity),
   };
+}
+
+/**
+ * For servers without MOVE. When the original stays, the copy goes again, or every new try would leave one more. It goes
+ * only once the original is seen to be there and safe: a copy too many is better than none.
+ */
+async function copyAndRemove(
+  connection: Connection,
+  library: ImapFlow,
+  uid: number,
+  target: string,
+): Promise<CopyResponseObject | false> {
+  const copy = await library.messageCopy(String(uid), target, BY_UID);
+  if (!copy) return false;
+  await sparingOthers(library, [uid], () => library.messageDelete(String(uid), BY_UID));
+  // An expunge that removed nothing answers "done" as well.
+  const left = await library.search({ uid: String(uid) }, BY_UID);
+  if (left && left.length === 0) return copy;
+
+  await library.messageFlagsRemove(String(uid), ['\\Deleted'], BY_UID);
+  const safe = await library.search({ uid: String(uid), deleted: false }, BY_UID);
+  const copied = copy.uidMap?.get(uid);
+  if (safe && safe.length === 1 && copied !== undefined) {
+    await connection.openForChange(target, Number(copy.uidValidity));
+    await library.messageDelete(String(copied), BY_UID);
+  }
+  return false;
 }
 
 /** There is no Trash behind this. */

@@ -56,6 +56,8 @@ export class Connection {
   lastSocketError: string | null = null;
   /** How often the library complained: it drops answers that it cannot read and says so nowhere else. */
   complaints = 0;
+  /** The server names no next number, and numbers new mail only when a folder is opened for change. */
+  #numbersOnChange = false;
   #ownNamespace: NamespaceObject = { prefix: '', delimiter: null };
   readonly #hints: SignInHints;
   readonly #library: ImapFlow;
@@ -109,10 +111,17 @@ export class Connection {
   }
 
   async openFolder(folder: string): Promise<OpenedFolder> {
-    const opened = await this.#open(folder, false, `Could not open the folder "${folder}".`);
+    const sentence = `Could not open the folder "${folder}".`;
+    let opened = await this.#open(folder, this.#numbersOnChange, sentence);
+    if (opened.uidNext === undefined && !this.#numbersOnChange) {
+      // Opened read-only, the newest messages have numbers that may belong to others tomorrow.
+      this.#numbersOnChange = true;
+      opened = await this.#open(folder, true, sentence);
+    }
     const uidvalidity = toSafeInt(opened.uidValidity, 'UIDVALIDITY');
-    this.current = { name: folder, writable: false, uidvalidity };
-    return { uidvalidity, uidnext: toSafeInt(opened.uidNext, 'UIDNEXT'), exists: toSafeInt(opened.exists, 'EXISTS') };
+    const uidnext = toSafeInt(opened.uidNext ?? (await this.#nextNumber(folder, sentence)), 'UIDNEXT');
+    this.current = { name: folder, writable: this.#numbersOnChange, uidvalidity };
+    return { uidvalidity, uidnext, exists: toSafeInt(opened.exists, 'EXISTS') };
   }
 
   /** Answers how many messages the folder holds now. */
@@ -129,7 +138,7 @@ export class Connection {
     return this.#library.mailbox ? (this.#library.mailbox.exists ?? 0) : 0;
   }
 
-  /** Opens the folder read-only unless it is open already. */
+  /** Opens the folder unless it is open already. */
   async openToRead(folder: string, uidvalidity?: number | null): Promise<void> {
     if (this.current?.name !== folder) await this.openFolder(folder);
     if (this.current) this.#expectNumbering(this.current, uidvalidity);
@@ -197,6 +206,12 @@ export class Connection {
       throw new ImapError({ code: 'FOLDER_OPEN_FAILED', message }, failure);
     }
     throw refused('FOLDER_OPEN_FAILED', sentence);
+  }
+
+  async #nextNumber(folder: string, sentence: string): Promise<number | undefined> {
+    const failed: Wording = ['FOLDER_OPEN_FAILED', sentence];
+    const { uidNext } = await this.demand(failed, failed, (library) => library.status(folder, { uidNext: true }));
+    return uidNext;
   }
 
   #expectNumbering(current: CurrentFolder, uidvalidity: number | null | undefined): void {

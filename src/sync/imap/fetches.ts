@@ -24,6 +24,9 @@ const WHOLE_MESSAGE = { uid: true, envelope: true, flags: true, internalDate: tr
 const WITHOUT_ENVELOPE = { ...WHOLE_MESSAGE, envelope: false };
 const WITHOUT_SOURCE = { ...WHOLE_MESSAGE, source: false };
 
+/** Stands in for a message that Courier cannot find while another connection marks it. */
+const STAND_IN = Buffer.from('From: System Administrator <root@localhost>\r\nSubject: message unavailable\r\n\r\n');
+
 const LATER = 'Nothing was lost — the app will pick up where it left off.';
 
 export async function fetchRange(
@@ -69,7 +72,9 @@ async function fetchWhole(
     const refusal = await collect(library, set, WHOLE_MESSAGE, basket);
     // With nothing given at all, it is no single message that troubles the server.
     if (refusal !== null && basket.uids.size === 0) throw refusal;
-    if (refusal !== null || connection.complaints > complaints) await fetchLeftOut(library, set, basket);
+    if (refusal !== null || basket.standIns > 0 || connection.complaints > complaints) {
+      await fetchLeftOut(library, set, basket);
+    }
   });
   return basket.emptied();
 }
@@ -86,7 +91,8 @@ async function collect(
 ): Promise<unknown | null> {
   try {
     for await (const record of library.fetch(set, query, { uid: true })) {
-      if (isAnswer(record)) await basket.add(record);
+      if (isStandIn(record)) basket.standIns += 1;
+      else if (isAnswer(record)) await basket.add(record);
     }
     return null;
   } catch (failure) {
@@ -98,6 +104,11 @@ async function collect(
 /** Servers also mention flags that changed elsewhere, in the same form as an answer. */
 function isAnswer(record: FetchMessageObject): boolean {
   return record.uid > 0 && ('source' in record || 'envelope' in record || 'internalDate' in record);
+}
+
+function isStandIn({ source, envelope }: FetchMessageObject): boolean {
+  if (source) return source.subarray(0, STAND_IN.length).equals(STAND_IN);
+  return envelope?.subject === 'message unavailable' && envelope.from?.[0]?.address === 'root@localhost';
 }
 
 /**
@@ -120,6 +131,7 @@ async function fetchLeftOut(library: ImapFlow, set: string, basket: Basket): Pro
 /** What has come of an answer, in its order: messages being read, then those waiting to be taken. */
 class Basket {
   readonly uids = new Set<number>();
+  standIns = 0;
   readonly #takeEarly: FetchOptions['takeEarly'];
   readonly #reading: Promise<FetchedMessage>[] = [];
   #readingBytes = 0;

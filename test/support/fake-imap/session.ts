@@ -158,8 +158,9 @@ const COMMANDS: Record<string, Command> = {
     session.folder = null;
   },
   async STATUS(session, [path]) {
-    const folder = folderAt(session, path);
-    await session.say(`* STATUS ${quoted(folder.path)} (MESSAGES ${folder.messages.length})`);
+    const { path: name, messages, uidnext } = folderAt(session, path);
+    const next = uidnext + messages.filter(({ unfixed }) => unfixed).length;
+    await session.say(`* STATUS ${quoted(name)} (MESSAGES ${messages.length} UIDNEXT ${next})`);
   },
   CREATE(session, [path]) {
     if (session.imap.folders.some((folder) => folder.path === textOf(path)))
@@ -252,13 +253,23 @@ async function open(session: Session, path: Word | undefined, mode: string): Pro
   session.folder = null;
   const folder = folderAt(session, path);
   if (folder.selectable === false) throw new No('NO It holds no mail');
+  number(folder, mode === 'READ-WRITE');
   await session.say('* FLAGS (\\Answered \\Flagged \\Deleted \\Seen \\Draft)');
   await session.say(`* ${folder.messages.length} EXISTS`);
   await session.say(`* OK [UIDVALIDITY ${folder.uidvalidity}]`);
-  await session.say(`* OK [UIDNEXT ${folder.uidnext}]`);
+  if (!session.imap.numbersAtSelect) await session.say(`* OK [UIDNEXT ${folder.uidnext}]`);
   session.folder = folder;
   session.mode = mode;
   return `[${mode}] open`;
+}
+
+function number(folder: FakeFolder, forGood: boolean): void {
+  const unfixed = folder.messages.filter((message) => message.unfixed);
+  const order = forGood ? unfixed : unfixed.toReversed();
+  for (const [index, message] of order.entries()) message.uid = folder.uidnext + index;
+  if (!forGood) return;
+  folder.uidnext += unfixed.length;
+  for (const message of unfixed) message.unfixed = false;
 }
 
 function writable(session: Session): void {
