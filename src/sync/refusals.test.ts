@@ -17,6 +17,9 @@ test("the server's own words decide before the password is blamed", () => {
   const cases: [failure: unknown, hints: SignInHints, code: string][] = [
     [refused('Too many simultaneous connections'), google, 'TOO_MANY_CONNECTIONS'],
     [{ reason: 'Too many connections' }, {}, 'TOO_MANY_CONNECTIONS'],
+    [refused('Too many open connections'), {}, 'TOO_MANY_CONNECTIONS'],
+    [refused('Maximum number of connections from user+IP exceeded', 'LIMIT'), {}, 'TOO_MANY_CONNECTIONS'],
+    [refused('Temporary authentication failure', 'UNAVAILABLE'), key, 'TRY_LATER'],
     [refused('Your account is not enabled for IMAP use'), google, 'IMAP_OFF'],
     [notConnected, { ...microsoft, ...key }, 'MS_NOT_CONNECTED'],
     [notConnected, { host: 'mail.example.org' }, 'AUTH_FAILED'],
@@ -39,6 +42,18 @@ test("the server's own words decide before the password is blamed", () => {
     assert.equal(explain(failure, hints).code, code, inspect([failure, hints]));
   assert.equal(explain(undefined, { host: 'a.example' }).message, 'We could not connect to a.example.');
   assert.match(explain(notConnected, { ...microsoft, msWork: true }).message, /Exchange admin center/);
+});
+
+test('a fault of the encryption is said in words, not in those of the TLS layer', () => {
+  const layer = '40ED:error:0A00010B:SSL routines:x:wrong version number:../deps/openssl/x.c:77:';
+  const cases: [failure: object, words: RegExp][] = [
+    [{ code: 'ERR_SSL_WRONG_VERSION_NUMBER', message: layer }, /^a\.example does not speak TLS on this port/],
+    [{ code: 'ERR_SSL_TLSV1_ALERT_PROTOCOL_VERSION', message: layer }, /could not agree on a safe way to encrypt/],
+    [{ tlsFailed: true, message: 'Server does not support STARTTLS' }, /offers no encryption on this port/],
+    [{ code: 'GREETING_TIMEOUT', message: 'No greeting. Maybe should use TLS?' }, /wants TLS instead of STARTTLS/],
+    [{ code: 'ClosedAfterConnectTLS', message: 'Unexpected close', reason: 'Back at 8' }, /It said: Back at 8$/],
+  ];
+  for (const [failure, words] of cases) assert.match(explain(failure, { host: 'a.example' }).message, words);
 });
 
 test('a failure takes along only the code and the words of the one underneath', () => {

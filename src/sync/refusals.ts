@@ -35,6 +35,9 @@ export interface SignInHints {
 
 export const GOOGLE_APP_PASSWORDS = 'https://myaccount.google.com/apppasswords';
 
+/** RFC 5530: the server could not look at the password, or has no room for one more. */
+const FOR_NOW = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
+
 const NOT_FOUND = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 const TIMED_OUT = new Set(['ETIMEDOUT', 'ETIMEOUT', 'CONNECT_TIMEOUT', 'GREETING_TIMEOUT', 'UPGRADE_TIMEOUT']);
 
@@ -43,7 +46,7 @@ export function explain(failure: unknown, hints: SignInHints = {}): { code: stri
   const { host = '', viaToken = false } = hints;
   const said = serverSaid(failure);
   // Servers send these answers as a refused sign-in, though the password has nothing to do with them.
-  const beside = besideThePassword(said, hints);
+  const beside = besideThePassword(said, hints) ?? forNow(failure);
   if (beside) return beside;
   if (fieldOf(failure, 'authenticationFailed') === true) {
     return viaToken ? refusedKey(host) : refusedPassword(said, host, hints.appShaped === true);
@@ -52,7 +55,7 @@ export function explain(failure: unknown, hints: SignInHints = {}): { code: stri
 }
 
 function besideThePassword(said: string, { host = '', viaToken, msWork }: SignInHints) {
-  if (/too many (?:simultaneous )?connections/i.test(said)) {
+  if (/too many (?:\w+ )*connections|maximum number of connections/i.test(said)) {
     return {
       code: 'TOO_MANY_CONNECTIONS',
       message:
@@ -82,6 +85,15 @@ function besideThePassword(said: string, { host = '', viaToken, msWork }: SignIn
     };
   }
   return null;
+}
+
+function forNow(failure: unknown) {
+  if (!FOR_NOW.has(textOf(failure, 'serverResponseCode'))) return null;
+  return {
+    code: 'TRY_LATER',
+    message:
+      'Your mail server cannot open this mailbox just now. That has nothing to do with your password. Mail will try again.',
+  };
 }
 
 function refusedKey(host: string) {
@@ -141,6 +153,12 @@ function failedConnection(failure: unknown, host: string) {
       message: `${host} refused the connection. The server address is probably right but the port may be wrong.`,
     };
   }
+  if (code === 'GREETING_TIMEOUT' && /use TLS/.test(textOf(failure, 'message'))) {
+    return {
+      code: 'TIMED_OUT',
+      message: `${host} accepted the connection and then said nothing. This port probably wants TLS instead of STARTTLS.`,
+    };
+  }
   if (TIMED_OUT.has(code)) {
     return {
       code: 'TIMED_OUT',
@@ -153,10 +171,28 @@ function failedConnection(failure: unknown, host: string) {
       message: `The security certificate for ${host} could not be verified, so we stopped before sending your password. Do not continue unless you know exactly why this is happening.`,
     };
   }
-  return {
-    code: 'CONNECT_FAILED',
-    message: `We could not connect to ${host}. ${textOf(failure, 'message')}`.trimEnd(),
-  };
+  return { code: 'CONNECT_FAILED', message: inWords(failure, code, host).trimEnd() };
+}
+
+function inWords(failure: unknown, code: string, host: string): string {
+  const stopped = 'so we stopped before sending your password';
+  if (fieldOf(failure, 'tlsFailed') === true) {
+    return `${host} offers no encryption on this port, ${stopped}. Try port 993 with TLS.`;
+  }
+  if (code === 'ERR_SSL_WRONG_VERSION_NUMBER') {
+    return `${host} does not speak TLS on this port, ${stopped}. Try port 993 with TLS, or port 143 with STARTTLS.`;
+  }
+  if (code.startsWith('ERR_SSL') || code === 'EPROTO') {
+    return `${host} and this computer could not agree on a safe way to encrypt, ${stopped}. The server's encryption may be out of date: ask whoever looks after it.`;
+  }
+  if (code === 'ECONNRESET' || code.startsWith('ClosedAfterConnect')) {
+    const said = textOf(failure, 'reason');
+    return `${host} closed the connection before anybody could sign in. ${said ? `It said: ${said}` : 'Try again in a few minutes.'}`;
+  }
+  if (code === 'EHOSTUNREACH' || code === 'ENETUNREACH') {
+    return `${host} is out of reach from here. You may be offline, or a firewall is in the way.`;
+  }
+  return `We could not connect to ${host}. ${textOf(failure, 'message')}`;
 }
 
 /** The server's own words on a refusal; empty for a failure of the network. */
