@@ -115,7 +115,8 @@ export class ImapClient {
   createFolder(name: string): Promise<string> {
     return folders.createFolder(this.#connection, name);
   }
-  renameFolder(from: string, to: string): Promise<true> {
+  /** Answers the whole new path. */
+  renameFolder(from: string, to: string): Promise<string> {
     return folders.renameFolder(this.#connection, from, to);
   }
   /** Counts without opening the folder: an open folder cannot be deleted on many servers. */

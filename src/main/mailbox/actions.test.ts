@@ -83,6 +83,35 @@ test('a message leaves this computer only when the server has moved it, and come
   assert.equal(imap.commands.length, connections);
 });
 
+test('a Done conversation stays Done when its new folder is fetched before the move is answered', async (t) => {
+  const { mailbox, imap, deliver, fetch } = await setUp(t);
+  const conversation = { accountId: 1, threadId: CONVERSATION };
+  const connect = mailbox.connect;
+  mailbox.connect = async (details) => {
+    const client = await connect(details);
+    const move = client.moveMessage.bind(client);
+    client.moveMessage = async (...message) => {
+      const moved = await move(...message);
+      await fetch();
+      return moved;
+    };
+    return client;
+  };
+  deliver();
+  await fetch();
+  mailbox.store.setDone({ ...conversation, done: true });
+  imap.when(/^UID MOVE/, { refuse: 'Not now' }, 1);
+  await assert.rejects(mailbox.moveThread(1, CONVERSATION, 'Archive'));
+
+  mailbox.store.setDone({ ...conversation, done: false });
+  await mailbox.moveThread(1, CONVERSATION, 'Archive');
+  assert.equal(mailbox.inbox(1).counts.yours, 1);
+  mailbox.store.setDone({ ...conversation, done: true });
+  await mailbox.moveThread(1, CONVERSATION, 'Sent');
+  assert.equal(mailbox.inbox(1).counts.yours, 0);
+  assert.equal(mailbox.store.threadMessages(conversation)[0]?.folder, 'Sent');
+});
+
 test('after the server has numbered a folder afresh, no action touches the mail that took the old number', async (t) => {
   const { mailbox, imap, deliver, fetch, subjectsAt, held } = await setUp(t);
   deliver({ folder: 'Papierkorb' });
@@ -131,6 +160,8 @@ test('for good goes only what lies in a bin, under the numbering it was read wit
   mailbox.store.db.exec("DELETE FROM messages WHERE subject = '5'");
   assert.deepEqual(await mailbox.deleteForever(1, CONVERSATION), { deleted: 1 });
   assert.deepEqual([subjectsAt('Werbung'), held()], [[], ['INBOX 1', 'Papierkorb 3']]);
+  const bytes = mailbox.store.db.prepare('SELECT COUNT(*) FROM blobs').pluck();
+  assert.equal(bytes.get(), 2, 'bytes of a deleted message stayed');
   await assert.rejects(mailbox.deleteForever(1, CONVERSATION), { code: 'NOT_IN_TRASH' });
 });
 

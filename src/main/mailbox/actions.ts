@@ -45,14 +45,21 @@ export async function moveMessages(
   let count = 0;
   for (const message of messages.filter(({ folder }) => folder !== target)) {
     const key = keyOf(message);
-    const { moved } = await client.moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity });
+    // Before the move: a fetch may meet the message in its new folder before this hears that it is there. Without its
+    // marks it would be new mail, and rules would move it again.
+    const takeBack = mailbox.store.noteMoved(key);
+    const { moved } = await client
+      .moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity })
+      .catch((failure) => {
+        takeBack();
+        throw failure;
+      });
     if (moved) count += 1;
-    else if (!thrownAway && isOnlyCopy(mailbox, message)) continue;
-    mailbox.store.atomic(() => {
-      // Else it would come back as new mail, and rules would move it again.
-      mailbox.store.noteMoved(key);
-      dropLocal(mailbox, key.accountId, key);
-    });
+    else if (!thrownAway && isOnlyCopy(mailbox, message)) {
+      takeBack();
+      continue;
+    }
+    mailbox.store.atomic(() => dropLocal(mailbox, key.accountId, key));
   }
   return count;
 }
@@ -132,6 +139,7 @@ export async function deleteForever(
         );
         mailbox.store.atomic(() => {
           for (const message of group) dropLocal(mailbox, accountId, message);
+          mailbox.store.owe({ kind: 'clear-up' });
         });
       }
     }

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { trustTestServers } from '../../../test/support/certificate.ts';
 import { FakeImap } from '../../../test/support/fake-imap.ts';
 import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
@@ -84,6 +85,8 @@ test('only the folder that the server itself calls Trash is emptied, of unfetche
   assert.deepEqual(await mailbox.emptyFolder(1, 'Gone'), { deleted: 2, folder: 'Gone' });
   assert.deepEqual([imap.folder('Gone').messages, held()], [[], ['Trash old']]);
   assert.deepEqual(await mailbox.emptyFolder(1, 'Gone'), { deleted: 0, folder: 'Gone' });
+  const bytes = mailbox.store.db.prepare('SELECT COUNT(*) FROM blobs').pluck();
+  while (bytes.get() !== 1) await nextTurn();
 });
 
 test('a whole folder is marked read by one request, and here also without a server', async (t) => {

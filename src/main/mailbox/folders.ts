@@ -2,7 +2,7 @@ import type { MessageRow } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
-import { binsOf, dropLocal, type FlagsChanged, markSeenHere } from './actions.ts';
+import { binsOf, type FlagsChanged, markSeenHere } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
 
@@ -52,8 +52,7 @@ export async function createFolder(mailbox: Mailbox, accountId: number, folder: 
     throw refused('BAD_NAME', 'That name contains characters a mail server will not accept.');
   }
   if (path.length > LONGEST_PATH) throw refused('BAD_NAME', 'That name is too long for a mail folder.');
-  await withImap(mailbox, accountId, (client) => client.createFolder(path));
-  return { created: path };
+  return { created: await withImap(mailbox, accountId, (client) => client.createFolder(path)) };
 }
 
 export async function renameFolder(
@@ -63,14 +62,16 @@ export async function renameFolder(
   to: string,
 ): Promise<{ renamed: number; folder?: string }> {
   const before = from.trim();
-  const after = to.trim();
-  if (before === '' || after === '') throw refused('NO_NAME', 'Give the folder a new name.');
-  if (before === after) return { renamed: 0 };
+  const wanted = to.trim();
+  if (before === '' || wanted === '') throw refused('NO_NAME', 'Give the folder a new name.');
+  if (before === wanted) return { renamed: 0 };
   if (isInbox(before)) throw refused('NO_INBOX', 'The inbox cannot be renamed.');
-  const delimiter = await withImap(mailbox, accountId, async (client) => {
+  const { after, delimiter } = await withImap(mailbox, accountId, async (client) => {
     const listed = await client.listAllFolders();
-    await client.renameFolder(before, after);
-    return listed.find(({ name }) => name === before)?.delimiter ?? '/';
+    return {
+      after: await client.renameFolder(before, wanted),
+      delimiter: listed.find(({ name }) => name === before)?.delimiter ?? '/',
+    };
   });
   /** The server takes the folders inside along. */
   const pathNow = (path: string): string =>
@@ -154,14 +155,12 @@ export async function emptyFolder(
     if (!(await binsOf(client)).has(path)) throw refused('NOT_A_BIN', 'Only Trash and Junk can be emptied.');
     const all = await client.allUids(path);
     await client.deleteForever(path, all);
-    return new Set(all);
+    return all;
   });
-  mailbox.store.atomic(() => {
-    for (const message of messagesIn(mailbox, accountId, path)) {
-      if (uids.has(message.uid)) dropLocal(mailbox, accountId, message);
-    }
-  });
-  return { deleted: uids.size, folder: path };
+  if (uids.length > 0) mailbox.store.owe({ kind: 'drop-messages', accountId, folder: path, uids });
+  // The page lists the folder as soon as it has this answer.
+  await mailbox.store.whenFree({ accountId, folder: path }).catch(() => {});
+  return { deleted: uids.length, folder: path };
 }
 
 export async function markFolderRead(mailbox: Mailbox, accountId: number, folder: string): Promise<FlagsChanged> {

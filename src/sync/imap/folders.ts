@@ -75,10 +75,12 @@ export async function createFolder(connection: Connection, name: string): Promis
   return path;
 }
 
-export async function renameFolder(connection: Connection, from: string, to: string): Promise<true> {
+export async function renameFolder(connection: Connection, from: string, name: string): Promise<string> {
+  await connection.connect();
+  const to = connection.ownPath(name);
   const failed: Wording = ['RENAME_FAILED', `Your mail server would not rename ${from}.`];
   await connection.demand(failed, failed, (library) => library.mailboxRename(from, to));
-  return true;
+  return to;
 }
 
 export async function folderStatus(connection: Connection, folder: string): Promise<{ messages: number }> {

@@ -160,8 +160,9 @@ export class Store {
   setFlags(m: MessageKey & { flags: string[] }): void {
     messages.setFlags(this, m);
   }
-  noteMoved(key: MessageKey): void {
-    messages.noteMoved(this, key);
+  /** Before a message is moved: it keeps what was done with it wherever it comes back. Answers how to take that back. */
+  noteMoved(key: MessageKey): () => void {
+    return messages.noteMoved(this, key);
   }
 
   applyUidValidity(a: { accountId: number; folder: string; uidvalidity: number }): {

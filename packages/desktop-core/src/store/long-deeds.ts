@@ -40,6 +40,12 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     return null;
   },
 
+  'drop-messages'(store, work) {
+    const these = 'account_id = ? AND folder = ? AND uid IN (SELECT value FROM json_each(?))';
+    const more = dropSome(store, these, [work.accountId, work.folder, JSON.stringify(work.uids)]);
+    return more ? work : { kind: 'clear-up' };
+  },
+
   'forget-mailbox'(store, work) {
     const own = 'account_id = ?';
     if (dropSome(store, own, [work.accountId])) return work;

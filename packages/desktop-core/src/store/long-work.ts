@@ -16,6 +16,8 @@ export interface LongWorks {
   'rename-folder': { accountId: number; from: string; to: string; cleared?: true };
   /** What is held of the folder under earlier numberings goes, and leaves its marks for the same messages. */
   'drop-old-numbering': { accountId: number; folder: string; uidvalidity: number };
+  /** These were deleted for good. */
+  'drop-messages': { accountId: number; folder: string; uids: number[] };
   /** All that is left of a mailbox whose own row has gone. */
   'forget-mailbox': { accountId: number };
   /** Makes what was deleted unreadable in the file: bytes that no message names, words in the index, then the log. */

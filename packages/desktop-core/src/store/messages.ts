@@ -1,3 +1,4 @@
+import type { RunResult } from 'better-sqlite3';
 import { bareAddress } from '../addresses.ts';
 import type { Hash, MessageKey, Ms } from '../records.ts';
 import { DAY_MS } from '../zones.ts';
@@ -134,15 +135,24 @@ export function setFlags(store: Store, m: MessageKey & { flags: string[] }): voi
     .run(JSON.stringify(m.flags), m.accountId, m.folder, m.uidvalidity, m.uid);
 }
 
-export function noteMoved(store: Store, key: MessageKey): void {
-  keepMarks(store, AT_KEY, [key.accountId, key.folder, key.uidvalidity, key.uid]);
+export function noteMoved(store: Store, key: MessageKey): () => void {
+  const place = [key.accountId, key.folder, key.uidvalidity, key.uid];
+  const noted = keepMarks(store, AT_KEY, place);
+  return () => {
+    // The message may have come and taken them, and another's have got the row's number.
+    store
+      .sql(`
+        DELETE FROM kept_marks WHERE rowid = ? AND (account_id, blob_hash, message_id) IS (
+          SELECT account_id, blob_hash, message_id FROM messages WHERE ${AT_KEY})`)
+      .run(noted.lastInsertRowid, ...place);
+  };
 }
 
 /** Notes the marks of the rows that `where` names, for when the same messages come back under other numbers. */
-export function keepMarks(store: Store, where: string, values: (string | number)[]): void {
+export function keepMarks(store: Store, where: string, values: (string | number)[]): RunResult {
   const now = Date.now();
   store.sql('DELETE FROM kept_marks WHERE noted_at < ?').run(now - MARKS_KEPT_MS);
-  store
+  return store
     .sql(`
       INSERT INTO kept_marks
         (account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, noted_at)

@@ -41,8 +41,14 @@ export async function askToEmpty(name: string): Promise<void> {
 
 /** The server's own sign between a folder and those in it. */
 async function delimiterOf(mailbox: number, name: string): Promise<string> {
-  const folders = await call(vtr.serverFolders(mailbox)).catch(() => []);
+  const folders = await call(vtr.serverFolders(mailbox));
   return folders.find((each) => each.name === name)?.delimiter || '/';
+}
+
+/** Typed into a name, the sign would put the folder into another one. */
+function nameWithout(delimiter: string, typed: string): string {
+  if (!typed.includes(delimiter)) return typed;
+  throw new Error(`A folder's name cannot hold “${delimiter}” on this mail server.`);
 }
 
 export async function newFolderInside(parent: string): Promise<void> {
@@ -50,7 +56,9 @@ export async function newFolderInside(parent: string): Promise<void> {
   const typed = await promptFor(`New folder inside ${folderLabel(parent)}`, '', { ok: 'Create' });
   if (!typed || mailbox === null) return;
   await onServer('Could not create that folder.', async () => {
-    const { created } = await call(vtr.createFolder(mailbox, `${parent}${await delimiterOf(mailbox, parent)}${typed}`));
+    const delimiter = await delimiterOf(mailbox, parent);
+    const path = `${parent}${delimiter}${nameWithout(delimiter, typed)}`;
+    const { created } = await call(vtr.createFolder(mailbox, path));
     // The rail lists folders that mail is held from.
     void fetchTheRest([mailbox]);
     return `Created ${created}.`;
@@ -64,7 +72,7 @@ export async function renameFromRail(name: string): Promise<void> {
   if (!typed || typed === label || mailbox === null) return;
   await onServer('Could not rename that folder.', async () => {
     const delimiter = await delimiterOf(mailbox, name);
-    const renamed = `${name.slice(0, name.lastIndexOf(delimiter) + 1)}${typed}`;
+    const renamed = `${name.slice(0, name.lastIndexOf(delimiter) + 1)}${nameWithout(delimiter, typed)}`;
     await call(vtr.renameFolder(mailbox, name, renamed));
     showInstead(mailbox, name, renamed);
     return `Renamed to ${typed}.`;
