@@ -48,7 +48,10 @@ test('a fault of the encryption is said in words, not in those of the TLS layer'
   const layer = '40ED:error:0A00010B:SSL routines:x:wrong version number:../deps/openssl/x.c:77:';
   const cases: [failure: object, words: RegExp][] = [
     [{ code: 'ERR_SSL_WRONG_VERSION_NUMBER', message: layer }, /^a\.example does not speak TLS on this port/],
-    [{ code: 'ERR_SSL_TLSV1_ALERT_PROTOCOL_VERSION', message: layer }, /could not agree on a safe way to encrypt/],
+    [
+      { code: 'ERR_SSL_TLSV1_ALERT_PROTOCOL_VERSION', message: layer },
+      /could not agree with a\.example on safe encryption/,
+    ],
     [{ tlsFailed: true, message: 'Server does not support STARTTLS' }, /offers no encryption on this port/],
     [{ code: 'GREETING_TIMEOUT', message: 'No greeting. Maybe should use TLS?' }, /wants TLS instead of STARTTLS/],
     [{ code: 'ClosedAfterConnectTLS', message: 'Unexpected close', reason: 'Back at 8' }, /It said: Back at 8$/],

@@ -183,7 +183,7 @@ function inWords(failure: unknown, code: string, host: string): string {
     return `${host} does not speak TLS on this port, ${stopped}. Try port 993 with TLS, or port 143 with STARTTLS.`;
   }
   if (code.startsWith('ERR_SSL') || code === 'EPROTO') {
-    return `${host} and this computer could not agree on a safe way to encrypt, ${stopped}. The server's encryption may be out of date: ask whoever looks after it.`;
+    return `We could not agree with ${host} on safe encryption, ${stopped}. The server's encryption may be out of date: ask whoever looks after it.`;
   }
   if (code === 'ECONNRESET' || code.startsWith('ClosedAfterConnect')) {
     const said = textOf(failure, 'reason');
