@@ -1,6 +1,7 @@
 // What only listens stands here: no other module asks for it.
 import './kit/addresses.ts';
-import './kit/card-order.ts';
+import './kit/cards.ts';
+import './kit/focus.ts';
 import './app/composer/discard.ts';
 import './app/composer/suggestions.ts';
 import './app/list/search-people.ts';

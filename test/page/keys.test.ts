@@ -19,11 +19,11 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   const reading = (subject: string | undefined) =>
     live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 
-  for (const pane of ['#folder-list', '#list']) {
+  await live.until(() => document.activeElement?.matches('#list .msg[data-index="0"]'));
+  for (const pane of ['#reader', '#folder-list', '#list']) {
     await live.press('F6');
     await live.until((_page, wanted) => document.activeElement?.closest(wanted), pane);
   }
-  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('Down');
   await live.until(() => document.activeElement?.matches('[data-index="1"]'));
   assert.equal(await live.run(({ openIndex }) => openIndex), -1, 'moving opens nothing');
@@ -55,6 +55,54 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
   await live.press('e');
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+});
+
+test('the keyboard stays where the person works when what it was on goes away', async () => {
+  await using live = await LivePage.withMail();
+  const focus = (selector: string) =>
+    live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.focus(), selector);
+  const lands = (selector: string) => live.until((_page, wanted) => document.activeElement?.matches(wanted), selector);
+
+  await live.press('Down');
+  await live.press('e');
+  await live.until(({ $ }) => !$('undo').hidden);
+  // The bar goes soon, so it comes first, and the panes after it.
+  await live.press('F6');
+  await lands('#undo-btn');
+  await live.press('F6');
+  await lands('#reader');
+  await focus('#undo-btn');
+  await live.press('Space');
+  await live.until(({ $ }) => $('undo').hidden);
+  await lands('#list .msg[data-index="2"]');
+
+  await live.press('Enter');
+  await live.until(() => document.querySelector('#reader [data-action="more"]'));
+  await focus('#reader [data-action="more"]');
+  await live.press('Enter');
+  await lands('.more-item[data-action="star"]');
+  await live.press('Enter');
+  await lands('#reader [data-action="more"]');
+
+  await focus('#btn-sync');
+  await live.press('Space');
+  await live.until(({ $ }) => !$('btn-sync', HTMLButtonElement).disabled);
+  await lands('#btn-sync');
+
+  await live.run(({ promptFor }) => void promptFor('Name'));
+  await live.press('Escape');
+  await lands('#btn-sync');
+
+  await focus('[data-local="done"]');
+  await live.run(({ call, items }) =>
+    Promise.all(items.slice(0, 2).map((row) => call(vtr.setDone(1, row.threadId, true)))),
+  );
+  await live.press('Enter');
+  await live.until(() => document.querySelectorAll('[data-action="undo-done"]').length === 2);
+  await focus('[data-action="undo-done"]');
+  await live.press('Enter');
+  await live.until(() => document.querySelectorAll('[data-action="undo-done"]').length === 1);
+  await lands('[data-action="undo-done"]');
 });
 
 test('letters meant for a message that is opening or has just gone reach no conversation', async () => {

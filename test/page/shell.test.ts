@@ -23,7 +23,7 @@ test('the welcome leads to the form, and is shown once', async () => {
   assert.deepEqual(await shown(), ['setup', '']);
 });
 
-test('the card opened last lies on top, and a closed one gives the keyboard back', async () => {
+test('the topmost card has the keyboard: Tab goes round in it, and Escape closes it alone', async () => {
   await using live = await LivePage.withMail();
   await live.run(({ $ }) => {
     $('btn-settings').focus();
@@ -37,6 +37,28 @@ test('the card opened last lies on top, and a closed one gives the keyboard back
     return document.elementFromPoint(x + 20, y + 20)?.closest('.cover')?.id;
   });
   assert.equal(onTop, 'composer');
+  const at = () => live.run(() => [document.activeElement?.closest('.cover')?.id, document.activeElement?.id]);
+  for (const [keys, lastStop] of [
+    ['Tab', 'composer-discard'],
+    ['Shift+Tab', 'c-when'],
+  ] as const) {
+    const stops: unknown[] = [];
+    do {
+      await live.press(keys);
+      const [card, stop] = await at();
+      assert.equal(card, 'composer', `${keys} left the card after ${stops.at(-1)}`);
+      stops.push(stop);
+    } while (stops.length < 40 && stops.at(-1) !== lastStop);
+    assert.equal(stops.at(-1), lastStop);
+  }
+  // Whatever a program pressed behind the card.
+  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
+  await live.press('Tab');
+  assert.deepEqual(await at(), ['composer', 'composer-discard']);
+
+  await live.press('Escape');
+  await live.until(({ $ }) => $('composer').hidden);
+  assert.deepEqual(await at(), ['settings', 'settings-close']);
   await live.press('Escape');
   await live.until(({ $ }) => document.activeElement === $('btn-settings'));
 });

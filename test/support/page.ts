@@ -99,7 +99,9 @@ export class LivePage implements AsyncDisposable {
         const contents = frame.mainWindow?.webContents;
         const modifiers = held.map((name) => name.toLowerCase() as 'control' | 'shift' | 'alt');
         contents?.sendInputEvent({ type: 'keyDown', keyCode: code, modifiers });
-        if (code.length === 1 && held.length === 0) contents?.sendInputEvent({ type: 'char', keyCode: code });
+        const writes = code.length === 1 || code === 'Enter' || code === 'Space';
+        if (writes && held.length === 0) contents?.sendInputEvent({ type: 'char', keyCode: code });
+        contents?.sendInputEvent({ type: 'keyUp', keyCode: code, modifiers });
         // Keys are dealt with in their order, and the engine confirms this one.
         await contents?.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', key: code });
       },

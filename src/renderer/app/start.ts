@@ -1,6 +1,7 @@
 import { call, messageOf } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
 import { wentWrong } from '../kit/failure.ts';
+import { focusHome } from '../kit/focus.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref, savePref } from '../kit/preferences.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
@@ -76,6 +77,7 @@ async function showMail(): Promise<void> {
   for (const refresh of [refreshList, refreshFolders, refreshOutbox, refreshDraftCount, refreshRecovery]) {
     // The mail is on screen: whatever else cannot be read takes nothing with it.
     await refresh().catch((failure) => wentWrong('The app could not start properly.', failure));
+    if (document.activeElement === document.body) focusHome();
   }
 }
 

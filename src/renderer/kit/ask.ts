@@ -12,10 +12,12 @@ export const withdrawQuestion = (): void => withdraw?.();
 /** Shows a question until it is answered. A newer question answers the older with null. */
 function ask<Answer>(host: HTMLElement, build: (answer: (given: Answer) => void) => Element[]): Promise<Answer | null> {
   withdraw?.();
+  const before = document.activeElement;
   return new Promise((resolve) => {
     const settle = (given: Answer | null): void => {
       removeEventListener('keydown', onEscape, true);
       withdraw = null;
+      if (host.contains(document.activeElement) && before instanceof HTMLElement) before.focus({ preventScroll: true });
       host.replaceChildren();
       host.hidden = true;
       resolve(given);

@@ -30,6 +30,11 @@ export function moreMenu(
     if (open) document.addEventListener('pointerdown', closeFromOutside, true);
     else document.removeEventListener('pointerdown', closeFromOutside, true);
   };
+  /** The keyboard goes back to the button, unless what was chosen has taken it. */
+  const leave = (): void => {
+    if (menu.contains(document.activeElement)) button.focus();
+    show(false);
+  };
   const closeFromOutside = ({ target }: Event): void => {
     if (target instanceof Node && !menu.contains(target) && !button.contains(target)) show(false);
   };
@@ -38,7 +43,7 @@ export function moreMenu(
     item.classList.add('more-item');
     item.role = 'menuitem';
     item.tabIndex = -1;
-    item.addEventListener('click', () => show(false));
+    item.addEventListener('click', leave);
     menu.append(item);
   };
   const open = async (): Promise<void> => {
@@ -56,8 +61,7 @@ export function moreMenu(
   items.forEach(adopt);
   button.addEventListener('click', () => {
     if (menu.hidden) return openOrNot();
-    show(false);
-    button.focus();
+    leave();
   });
   button.addEventListener('keydown', (event) => {
     if (event.key !== 'ArrowDown' || !menu.hidden) return;
@@ -66,14 +70,13 @@ export function moreMenu(
     openOrNot();
   });
   menu.addEventListener('keydown', (event) => {
-    if (event.key === 'Tab') return show(false);
+    if (event.key === 'Tab') return leave();
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (by === undefined && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     if (by) return step(menu, by);
-    show(false);
-    button.focus();
+    leave();
   });
   return { button, menu };
 }

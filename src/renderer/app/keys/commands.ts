@@ -1,3 +1,4 @@
+import { topCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
 import { attempt } from '../../kit/failure.ts';
 import { neighbours } from '../../kit/neighbours.ts';
@@ -16,7 +17,6 @@ import { markThread } from '../triage/reading-marks.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
 import { openRef, switchView } from '../views.ts';
-import { coveringCard } from './cards.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepMessage } from './list-steps.ts';
 import { findInMail } from './page-keys.ts';
@@ -71,7 +71,7 @@ function actOn<Target>(target: Target | null, act: (target: Target) => unknown):
 function runCommand(command: string): unknown {
   const name = command.replace(/^key:/, '');
   if (command !== name) {
-    const card = coveringCard();
+    const card = topCard()?.id;
     if (card === 'composer' && name === 'markUnread') return composerEditor.run('underline');
     if (card && !(card === 'composer' && name.startsWith('format:'))) return;
   }

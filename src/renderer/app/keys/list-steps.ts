@@ -11,11 +11,12 @@ function focusRow(row: HTMLElement): void {
   row.scrollIntoView({ block: 'nearest' });
 }
 
-/** Moves along the list without opening anything. False when the keyboard is not on a row. */
+/** Moves along the list without opening anything. False when the keyboard is not in the list. */
 export function stepFocus(by: 1 | -1): boolean {
   const rows = listRows();
   const here = focusedRow(rows);
-  if (here === -1) return false;
+  // While there were no rows, the list itself took it.
+  if (here === -1 && document.activeElement !== $('list')) return false;
   const next = rows[here + by];
   if (next) focusRow(next);
   return true;

@@ -1,18 +1,15 @@
+import { closeTopCard, topCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
 import { laterToday } from '../../kit/times.ts';
-import { closeComposer } from '../composer/card.ts';
-import { closeOutbox } from '../composer/outbox-view.ts';
 import { sendDraft } from '../composer/sending.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
-import { closeSettings } from '../settings.ts';
 import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
-import { closeMove, openMove } from '../triage/moving.ts';
+import { openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
 import { isTypingOn, typingBegins } from '../typing-on.ts';
-import { closeTopCard, coveringCard } from './cards.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
 
@@ -24,14 +21,6 @@ export function findInMail(): void {
   box.focus();
   box.select();
 }
-
-/** Cards that close on one press of Escape, each if it is open. */
-const CLOSED_BY_ESCAPE: readonly (readonly [id: string, close: () => unknown])[] = [
-  ['composer', closeComposer],
-  ['settings', closeSettings],
-  ['move-picker', closeMove],
-  ['outbox-view', closeOutbox],
-];
 
 /** Held down, these would act again and again, and answer what a second press is asked for. */
 function actsOnce(event: KeyboardEvent): boolean {
@@ -55,7 +44,6 @@ function pageKey(event: KeyboardEvent): void {
     typingBegins();
     if (!event.repeat) void sendDraft();
   } else if (key === 'Escape') {
-    for (const [id, close] of CLOSED_BY_ESCAPE) if (!$(id).hidden) close();
     closeTopCard();
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
     // The row that holds the keyboard, whatever the key was sent to.
@@ -77,7 +65,7 @@ function triageKey(event: KeyboardEvent): void {
   if (isTypingOn()) return;
   const { key, ctrlKey, shiftKey } = event;
   const at = document.activeElement;
-  if (event.defaultPrevented || event.altKey || event.metaKey || writesHere(at) || coveringCard()) return;
+  if (event.defaultPrevented || event.altKey || event.metaKey || writesHere(at) || topCard()) return;
   const everywhere = key === 'F3' && !ctrlKey && !shiftKey ? findInMail : key === '?' && !ctrlKey ? openKeySheet : null;
   if (everywhere) {
     event.preventDefault();

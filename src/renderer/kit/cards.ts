@@ -1,0 +1,82 @@
+import { $ } from './elements.ts';
+import { tabStops } from './tab-stops.ts';
+
+// A card covers the page (class `cover`). Cards lie over each other in the order they were opened: a menu, or a link from
+// outside, can open one over another. The topmost has the keyboard, and gives it back to where it was. The page behind is
+// never made inert: programs go on pressing what is there.
+
+const LOWEST_CARD = 10;
+
+const coveringCards = [...document.querySelectorAll<HTMLElement>('.cover')];
+/** What had the keyboard before each card. */
+const openedFrom = new Map<HTMLElement, EventTarget | null>();
+
+/** One that was opened just now is not raised yet. */
+const heightOf = ({ style }: HTMLElement): number => Number(style.zIndex || Number.POSITIVE_INFINITY);
+
+/** The card that the keys belong to, if any covers the page. */
+export const topCard = (): HTMLElement | null =>
+  coveringCards
+    .filter(({ hidden }) => !hidden)
+    .reduce<HTMLElement | null>((top, card) => (top && heightOf(top) > heightOf(card) ? top : card), null);
+
+/** Presses the card's own way out, so that it does whatever it does there. False when no card was open. */
+export function closeTopCard(): boolean {
+  const top = topCard();
+  top?.querySelector<HTMLElement>('[data-closes]')?.click();
+  return top !== null;
+}
+
+function raiseCard(card: HTMLElement): void {
+  const others = coveringCards.filter((other) => other !== card).map(({ style }) => Number(style.zIndex));
+  card.style.zIndex = String(Math.max(LOWEST_CARD - 1, ...others) + 1);
+}
+
+function lowerCard(card: HTMLElement): void {
+  card.style.zIndex = '';
+  const at = document.activeElement;
+  if (at !== document.body && !card.contains(at)) return;
+  let before = openedFrom.get(card);
+  // The card that this one was opened from may be closed as well.
+  for (const other of coveringCards) {
+    if (other.hidden && before instanceof Node && other.contains(before)) before = openedFrom.get(other);
+  }
+  if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+}
+
+const cardWatch = new MutationObserver((changes) => {
+  for (const card of coveringCards) {
+    if (!changes.some(({ target }) => target === card)) continue;
+    if (card.hidden) lowerCard(card);
+    else raiseCard(card);
+  }
+});
+
+for (const card of coveringCards) {
+  // While its buttons are locked, the card itself holds the keyboard.
+  card.tabIndex = -1;
+  cardWatch.observe(card, { attributeFilter: ['hidden'] });
+  card.addEventListener('focusin', ({ relatedTarget }) => {
+    // Whoever opens a card puts the keyboard into it at once, before it is raised.
+    if (card.style.zIndex === '') openedFrom.set(card, relatedTarget);
+  });
+}
+
+/** Tab goes round in the topmost card and the bars that float over it. */
+function keepTabInCard(event: KeyboardEvent): void {
+  const card = topCard();
+  if (event.key !== 'Tab' || event.defaultPrevented || !card) return;
+  const round = [card, $('undo'), $('ask-bar')]
+    .map((place) => ({ place, stops: tabStops(place) }))
+    .filter(({ stops }) => stops.length > 0);
+  const at = document.activeElement ?? document.body;
+  const here = round.findIndex(({ place }) => place.contains(at));
+  const [onward, by] = event.shiftKey ? [Node.DOCUMENT_POSITION_PRECEDING, -1] : [Node.DOCUMENT_POSITION_FOLLOWING, 1];
+  // As long as there is a next stop in the same place, the browser finds it.
+  if (round[here]?.stops.some((stop) => at.compareDocumentPosition(stop) & onward)) return;
+  event.preventDefault();
+  const next = here === -1 ? round[0] : round.at((here + by) % round.length);
+  next?.stops.at(by === 1 ? 0 : -1)?.focus();
+}
+
+addEventListener('keydown', keepTabInCard);
