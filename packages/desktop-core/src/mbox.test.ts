@@ -51,6 +51,18 @@ test('files of other programs are read, with CRLF or without', () => {
   }
 });
 
+test('messages whose separators lack a date are told apart by the headers that follow', () => {
+  const entry = (subject: string) => `From ann@example.org\nSubject: ${subject}\n\nFrom: here\n\nFrom now on: all\n\n`;
+  const read = parseMbox(entry('a') + entry('b').replace('ann@example.org', 'bob@example.org 2015-01-01 10:00'));
+  assert.deepEqual(
+    read.map(({ raw, envelopeFrom }) => [raw.slice(0, 10), envelopeFrom]),
+    [
+      ['Subject: a', 'ann@example.org'],
+      ['Subject: b', 'bob@example.org'],
+    ],
+  );
+});
+
 test('a single message is no such file, even when it quotes one', () => {
   assert.deepEqual(parseMbox(''), []);
   assert.deepEqual(parseMbox('From me to you, with love\n'), []);

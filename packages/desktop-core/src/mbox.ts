@@ -17,6 +17,9 @@ export interface MboxMessage {
 const SEPARATOR =
   /^From (.*?)(?:Mon|Tue|Wed|Thu|Fri|Sat|Sun),? +[A-Z][a-z]{2} +\d{1,2} +\d\d?:\d\d(?::\d\d)?(?: +[A-Z]{1,5}| +[+-]\d{4})? +\d{4}(?: +[A-Z]{1,5}| +[+-]\d{4})?[ \t]*\r?$/;
 
+/** Of a header. */
+const LONGEST_NAME = 100;
+
 /** One message as it stands in the file, its separator line before it and an empty line after it. */
 export function mboxEntry(m: MboxMessage): Buffer {
   const raw = typeof m.raw === 'string' ? m.raw : Buffer.from(m.raw).toString('latin1');
@@ -48,17 +51,27 @@ function separatorDate(date: Ms): string {
   return `${weekday} ${month} ${String(Number(day)).padStart(2)} ${time} ${year}`;
 }
 
-/** Answers [] for a text that does not begin as such a file: a single message may quote one. */
+/** Some programs put no date behind the sender, or one in a spelling of their own: a header has to follow at once. */
+const UNDATED = /^From (\S*).*\r?\n(?=[\w-]+:)/;
+
+/**
+ * Answers [] for a text that does not begin as such a file: a single message may quote one. The first line tells
+ * whether dates are to be expected.
+ */
 export function parseMbox(text: string): { raw: string; envelopeFrom: string }[] {
   if (!/^(?:\r?\n)*From /.test(text)) return [];
   const found: { start: number; body: number; envelopeFrom: string }[] = [];
+  let dated = true;
   for (const match of text.matchAll(/(?:^(?:\r?\n)*|\n\r?\n)(?=From )/g)) {
     const start = match.index + match[0].length;
     const end = text.indexOf('\n', start);
     const line = text.slice(start, end < 0 ? text.length : end);
-    const envelopeFrom = SEPARATOR.exec(line)?.[1]?.trimEnd();
-    if (envelopeFrom !== undefined) found.push({ start, body: end < 0 ? text.length : end + 1, envelopeFrom });
-    else if (found.length === 0) return [];
+    const sender = SEPARATOR.exec(line)?.[1];
+    if (found.length === 0) dated = sender !== undefined;
+    const envelopeFrom = sender ?? (dated ? undefined : UNDATED.exec(text.slice(start, end + LONGEST_NAME))?.[1]);
+    if (envelopeFrom !== undefined) {
+      found.push({ start, body: end < 0 ? text.length : end + 1, envelopeFrom: envelopeFrom.trimEnd() });
+    } else if (found.length === 0) return [];
   }
   return found.map(({ body, envelopeFrom }, index) => ({
     raw: readBody(text.slice(body, found[index + 1]?.start)),

@@ -72,7 +72,7 @@ test('what a file holds decides whether it is mail', (t) => {
     return read(file).map(({ raw }) => raw);
   };
   assert.deepEqual(reading('Subject:\nTo: b\r\n\ncaf\xe9\n'), ['Subject:\r\nTo: b\r\n\r\ncaf\xe9\r\n']);
-  for (const text of ['', 'X-Level2: yes\n', `${'\n'.repeat(4000)}Subject: late\n`]) {
+  for (const text of ['', 'From me to you\n\nSubject: a\n', 'X-Level2: yes\n', `${'\n'.repeat(4000)}Subject: late\n`]) {
     assert.throws(() => reading(text), /does not look like saved mail/);
   }
   truncateSync(file, MAX_IMPORT_BYTES + 1);

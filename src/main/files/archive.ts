@@ -97,7 +97,9 @@ export function read(file: string): ImportedMessage[] {
   const text = readFileSync(file, 'latin1');
   const messages = parseMbox(text);
   if (messages.length > 0) return messages;
-  if (!/^[A-Za-z-]+:[ \t\r\n]/m.test(text.slice(0, HEADER_WINDOW))) {
+  // Taken for one message, a mail archive in an unknown spelling would hide all but its first.
+  const isArchive = /^(?:\r?\n)*From /.test(text);
+  if (isArchive || !/^[A-Za-z-]+:[ \t\r\n]/m.test(text.slice(0, HEADER_WINDOW))) {
     throw new Error('That file does not look like saved mail.');
   }
   return [{ raw: text.replace(/\r?\n/g, '\r\n'), envelopeFrom: '' }];
