@@ -19,8 +19,11 @@ test('a file keeps its name as far as the name is safe and says what the file is
     ['n'.repeat(300), 'n'.repeat(120)],
     [`${'n'.repeat(300)}.pdf`, `${'n'.repeat(116)}.pdf`],
     [`${'長'.repeat(200)}.pdf`, `${'長'.repeat(78)}.pdf`],
+    [`a${' '.repeat(100_000)}b.pdf`, `a${' '.repeat(115)}.pdf`],
   ];
+  const started = process.threadCpuUsage();
   for (const [name, safe] of cases) assert.equal(safeFilename(name, 2), safe);
+  assert.ok(process.threadCpuUsage(started).user < 1_000_000);
 });
 
 test('a picture is what its bytes say', () => {

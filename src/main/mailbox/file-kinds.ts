@@ -3,13 +3,16 @@ const UNSAFE_IN_NAMES = /[\0-\x1f\x7f-\x9f<>:"|?*\u061c\u200e\u200f\u202a-\u202e
 /** Windows writes to a device instead of a file, whatever the extension. */
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 const LONGEST_NAME = 120;
+const LONGEST_READ = 500;
 /** Linux allows 255, and a second file of the same name gets a number. */
 const MOST_NAME_BYTES = 240;
 
 /** An attachment's name made safe for the file system, and honest about what the file is. */
 export function safeFilename(name: string | null | undefined, index: number): string {
   const last = (name ?? '').split(/[/\\]/).at(-1) ?? '';
-  const safe = last
+  // Both ends are kept. A name of 100 KB would take seconds.
+  const whole = last.length > 2 * LONGEST_READ ? last.slice(0, LONGEST_READ) + last.slice(-LONGEST_READ) : last;
+  const safe = whole
     .replace(UNSAFE_IN_NAMES, '')
     .replace(/^\.+/, '')
     .trim()

@@ -40,13 +40,11 @@ export function inspectLink(href: string, o: { linkText?: string }): LinkVerdict
   const host = destination(url);
   const warnings: LinkVerdict['warnings'] = [];
   const warn = (code: string, message: string) => warnings.push({ code, message });
-  const named = hostInLabel(o?.linkText ?? '');
+  const other = hostsInLabel(o?.linkText ?? '').find((named) => host !== named && !host.endsWith(`.${named}`));
   if (url.username !== '' || url.password !== '') {
     warn('USER_INFO', `The part before the @ is ignored: this goes to ${host}.`);
   }
-  if (named !== null && host !== named && !host.endsWith(`.${named}`)) {
-    warn('OTHER_HOST', `The words say ${named}, but this goes to ${host}.`);
-  }
+  if (other !== undefined) warn('OTHER_HOST', `The words say ${other}, but this goes to ${host}.`);
   if (/[^\p{Script=Latin}\p{Script=Common}]|[ɐ-ʯ]/u.test(domainToUnicode(host))) {
     warn('LOOK_ALIKE', `This address uses letters that look like others: ${host}.`);
   }
@@ -67,14 +65,24 @@ function asHost(name: string): string {
 }
 
 /** Words that end like a domain but name a file. */
-const FILE_NAME = /\.(?:pdf|docx?|xlsx?|pptx?|txt|csv|png|jpe?g|gif|html?|ics|js)$/i;
+const FILE_NAME = /\.(?:pdf|docx?|xlsx?|pptx?|txt|csv|png|jpe?g|gif|html?|ics|js|zip|md)$/i;
 
-/** The host that the words of a link name: a web address among them, or words that are one address and nothing else. */
-function hostInLabel(label: string): string | null {
+const WEB_ADDRESS = /(?:https?:\/\/|\bwww\.)[^\s/?#<>"]+/gi;
+/** Words that are one address and nothing else, however it is written. */
+const ONLY_ADDRESS = /^(?:[^\s@/]+@)?((?:[\p{L}\p{N}-]+\.)+\p{L}{2,})(?:[/:?#]\S*)?$/u;
+/** Among other words a host is written small: newsletters are full of "Booking.com" and of sentences.Without a blank. */
+const AMONG_WORDS = /(?<![\p{L}\p{N}./_-])(?:[\p{Ll}\p{N}-]{2,}\.)+\p{Ll}{2,}(?![\p{L}\p{N}@_-]|\.[\p{L}\p{N}])/gu;
+
+/** The hosts that the words of a link name. */
+function hostsInLabel(label: string): string[] {
   const words = label.trim();
-  const address = /(?:https?:\/\/|\bwww\.)[^\s/?#<>"]+/i.exec(words)?.[0];
-  const alone = /^(?:[^\s@/]+@)?((?:[\p{L}\p{N}-]+\.)+\p{L}{2,})(?:[/:?#]\S*)?$/u.exec(words)?.[1];
-  const name = address?.replace(/^https?:\/\//i, '') ?? (alone === undefined || FILE_NAME.test(words) ? '' : alone);
-  const host = asHost(name).replace(/^www\./, '');
-  return host === '' ? null : host;
+  const addresses = words.match(WEB_ADDRESS) ?? [];
+  const alone = ONLY_ADDRESS.exec(words)?.[1];
+  const names = [...(alone === undefined ? [] : [alone]), ...(words.match(AMONG_WORDS) ?? [])];
+  return [
+    ...addresses.map((address) => address.replace(/^https?:\/\//i, '')),
+    ...names.filter((name) => !FILE_NAME.test(name)),
+  ]
+    .map((name) => asHost(name).replace(/^www\./, ''))
+    .filter((host) => host !== '');
 }
