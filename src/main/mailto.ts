@@ -1,4 +1,4 @@
-import { splitAddresses } from '@veltrane/desktop-core';
+import { splitAddresses } from '@veltrane/desktop-core/reading';
 import type { MailtoDraft } from '../bridge/operations/pushes.ts';
 
 const SCHEME = /^mailto:/i;

@@ -1,4 +1,4 @@
-import { type ParsedAttachment, type ParsedMessage, parseMessage } from '@veltrane/desktop-core/message-text';
+import { type ParsedAttachment, type ParsedMessage, parseInvite, parseMessage } from '@veltrane/desktop-core/reading';
 import { rawHeader } from './list-unsubscribe.ts';
 
 /** What a message's own bytes tell, beside what the server says of it. */
@@ -13,8 +13,9 @@ export interface MessageBody {
   references: string[];
   listUnsubscribe: string | null;
   hasAttachment: boolean;
-  /** The first calendar part's text. */
-  calendar: string | null;
+  calendarUid: string | null;
+  /** In capitals. */
+  calendarMethod: string | null;
   text: string;
   html: string | null;
 }
@@ -26,8 +27,19 @@ export async function readBody(source: Buffer): Promise<MessageBody> {
     ...{ messageId, subject, from, to, cc, date, inReplyTo, references, text, html },
     listUnsubscribe: rawHeader(message, 'List-Unsubscribe'),
     hasAttachment: hasAttachedFile(message),
-    calendar: calendarText(message),
+    ...meetingOf(calendarText(message)),
   };
+}
+
+/** The meeting a message is about. Its method is read with it: invitation, answer and cancellation share one UID. */
+function meetingOf(calendar: string | null): Pick<MessageBody, 'calendarUid' | 'calendarMethod'> {
+  try {
+    const invite = calendar ? parseInvite(calendar) : null;
+    if (invite?.uid) return { calendarUid: invite.uid, calendarMethod: invite.method.toUpperCase() || null };
+  } catch {
+    // Stored as an ordinary message.
+  }
+  return { calendarUid: null, calendarMethod: null };
 }
 
 /** Some senders label the part as plain bytes and let the file name carry the meaning. */

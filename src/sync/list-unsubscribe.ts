@@ -1,4 +1,4 @@
-import { allowedHost } from '@veltrane/desktop-core';
+import { allowedHost } from '@veltrane/desktop-core/reading';
 
 /** How a message offers to take the person off a mailing list (RFC 2369, RFC 8058). */
 

@@ -1,4 +1,4 @@
-import { type Ms, parseInvite } from '@veltrane/desktop-core';
+import type { Ms } from '@veltrane/desktop-core';
 import type { FetchMessageObject } from 'imapflow';
 import { type Person, writtenPerson } from './people.ts';
 import { readAside } from './readers.ts';
@@ -50,24 +50,14 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     references: body?.references.join(' ') || null,
     listUnsubscribe: body?.listUnsubscribe ?? null,
     hasAttachment: body?.hasAttachment ?? null,
-    ...meetingOf(body?.calendar),
+    calendarUid: body?.calendarUid ?? null,
+    calendarMethod: body?.calendarMethod ?? null,
     date: dateOf(timeOf(envelope.date ?? body?.date), timeOf(fetched.internalDate)),
     flags: [...(fetched.flags ?? [])],
     source,
     text: body?.text ?? '',
     html: body?.html ?? null,
   };
-}
-
-/** The meeting a message is about. Its method is read with it: invitation, answer and cancellation share one UID. */
-function meetingOf(calendar: string | null | undefined): Pick<FetchedMessage, 'calendarUid' | 'calendarMethod'> {
-  try {
-    const invite = calendar ? parseInvite(calendar) : null;
-    if (invite?.uid) return { calendarUid: invite.uid, calendarMethod: invite.method?.toUpperCase() || null };
-  } catch {
-    // Stored as an ordinary message.
-  }
-  return { calendarUid: null, calendarMethod: null };
 }
 
 /** What a widespread server writes where an address lacks a part, or cannot be read by it. */

@@ -101,7 +101,8 @@ export interface OpenedMessage extends MessageSummary {
   secured: SecuredNote;
   unsubscribe: WaysOut | null;
   links: LinkCheck[];
-  integrity: 'ok' | 'corrupt' | 'missing' | 'notFetched';
+  /** `unreadable`: whole, but built in a way that cannot be taken apart. */
+  integrity: 'ok' | 'corrupt' | 'missing' | 'notFetched' | 'unreadable';
   preview: string;
 }
 

@@ -1,4 +1,4 @@
-import { type Hash, sanitiseHtml, THREAD_KEY } from '@veltrane/desktop-core';
+import { type Hash, THREAD_KEY } from '@veltrane/desktop-core';
 import type { RemotePicture } from '../../bridge/operations/reading.ts';
 import { ImapError } from '../../sync/imap.ts';
 import { fetchImage } from '../files/remote-image.ts';
@@ -70,8 +70,8 @@ export async function image(
 ): Promise<RemotePicture> {
   const html = storedMessage(mailbox, accountId, message)?.html;
   if (!html) throw new Error('That message has no images.');
-  const picture = sanitiseHtml(html).images[index];
-  if (!picture) throw new Error('That image is not part of this message.');
-  const { dataUri, bytes } = await fetchImage(picture.src);
+  const address = (await mailbox.bodies.pictures(html))[index];
+  if (!address) throw new Error('That image is not part of this message.');
+  const { dataUri, bytes } = await fetchImage(address);
   return { index, dataUri, bytes };
 }

@@ -95,6 +95,21 @@ test('a message whose bytes are damaged, gone or never came says so and shows wh
   mailbox.store.db.exec('UPDATE messages SET blob_hash = NULL, html = NULL');
   assert.deepEqual(await read(), ['notFetched', '', undefined, 'Still here']);
   assert.equal(await mailbox.open(1, { ...key, uid: 0 }), null);
+
+  const endless = ['Content-Type: multipart/mixed; boundary=b', '', ...Array(2000).fill('--b\r\n\r\nx'), '--b--'];
+  assert.equal((await mailbox.open(1, await keep(mailbox, { lines: endless })))?.integrity, 'unreadable');
+});
+
+test('five megabytes of HTML are read while everything else goes on', async (t) => {
+  const { mailbox } = testMailbox(t);
+  const story = `<a href="https://a.test/1">Story</a><p>${'Words about it. '.repeat(15)}</p>`;
+  const lines = [HTML, '', `<table>${`<tr><td>${story}</td></tr>`.repeat(16_000)}</table>`, '<p>The end'];
+  const key = await keep(mailbox, { lines });
+  const started = process.threadCpuUsage();
+  const opened = await mailbox.open(1, key);
+  assert.ok(process.threadCpuUsage(started).user < 1_000_000);
+  assert.match(opened?.text ?? '', /The end$/);
+  assert.deepEqual([opened?.integrity, opened?.links.length, opened?.rich?.nodes.length], ['ok', 1, 3]);
 });
 
 test('a message is read here at once, and on the server when it can be told', async (t) => {

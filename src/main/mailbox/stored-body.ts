@@ -1,12 +1,23 @@
-import { type Hash, type ParsedMessage, parseMessage, type Store } from '@veltrane/desktop-core';
+import { extname } from 'node:path';
+import type { Hash, ParsedMessage, Store } from '@veltrane/desktop-core';
 import type { OpenedMessage } from '../../bridge/operations/reading.ts';
+import { asBuffer, ReadingThreads } from '../../sync/reading-threads.ts';
+import { type Opened, type Opening, opened, parseStored } from './opened-body.ts';
 
 /** Whether the raw bytes of a message are here and are still what was fetched. */
-export function integrityOf(store: Store, hash: Hash | null): OpenedMessage['integrity'] {
+export function integrityOf(store: Store, hash: Hash | null): Exclude<OpenedMessage['integrity'], 'unreadable'> {
   if (!hash) return 'notFetched';
   const found = store.verifyBlob(hash);
   return found.ok ? 'ok' : found.reason;
 }
+
+/** The built program holds this file's thread beside itself, as JavaScript. */
+const THREAD = new URL(`./opening-thread${extname(import.meta.url)}`, import.meta.url);
+const threads = new ReadingThreads<Opening, Opened>(THREAD, { count: 1, youngMb: 32 });
+
+/** Characters of HTML that are read within some 30 ms, and bytes of a message that holds photographs. */
+const LONG_HTML = 100_000;
+const LONG_BYTES = 1_000_000;
 
 /** Enough for the message on screen and the one that is drawn after it. */
 const MOST_KEPT = 3;
@@ -23,6 +34,7 @@ export class ParsedBodies {
   readonly #store: Store;
   readonly #recent = new Map<Hash, Promise<ParsedMessage>>();
   #letGo: NodeJS.Timeout | undefined;
+  #pictures: { html: string; addresses: Promise<string[]> } | null = null;
   /** The content ids in each message. A stranger can name any number of pictures that no message of a long conversation holds. */
   readonly #contentIds = new Map<Hash, ReadonlySet<string | null>>();
 
@@ -30,8 +42,38 @@ export class ParsedBodies {
     this.#store = store;
   }
 
+  /** Rejects what cannot be taken apart. */
   parsed(hash: Hash): Promise<ParsedMessage> {
-    const parsed = this.#recent.get(hash) ?? parseMessage(this.#store.getBlob(hash) ?? Buffer.alloc(0));
+    const recent = this.#recent.get(hash);
+    if (recent) return this.#keep(hash, recent);
+    const raw = this.#store.getBlob(hash) ?? Buffer.alloc(0);
+    return this.#keep(hash, raw.length > LONG_BYTES ? parsedOf(openAside({ raw, html: null })) : parseStored(raw));
+  }
+
+  /** What the page shows. Long messages are read aside, with the windows free to go on. */
+  opened(hash: Hash | null, html: string | null): Promise<Opened> {
+    const answer = this.#open(hash, html);
+    if (html) this.#pictures = { html, addresses: answer.then(({ pictures }) => pictures) };
+    return answer;
+  }
+
+  async #open(hash: Hash | null, html: string | null): Promise<Opened> {
+    const raw = hash === null ? null : this.#store.getBlob(hash);
+    if ((html?.length ?? 0) <= LONG_HTML && (raw?.length ?? 0) <= LONG_BYTES) {
+      return opened(hash === null ? null : await this.parsed(hash).catch(() => null), html);
+    }
+    const answer = openAside({ raw, html });
+    if (hash) this.#keep(hash, parsedOf(answer)).catch(() => {});
+    return answer;
+  }
+
+  /** Where the remote pictures of a message's HTML are. The page asks for one after the other. */
+  async pictures(html: string): Promise<string[]> {
+    if (this.#pictures?.html !== html) await this.opened(null, html);
+    return this.#pictures?.addresses ?? [];
+  }
+
+  #keep(hash: Hash, parsed: Promise<ParsedMessage>): Promise<ParsedMessage> {
     this.#recent.delete(hash);
     this.#recent.set(hash, parsed);
     const [oldest] = this.#recent.keys();
@@ -50,4 +92,16 @@ export class ParsedBodies {
     const part = attachments.find((each) => each.cid === cid);
     return part && part.content.length > 0 ? part.content : null;
   }
+}
+
+async function openAside(opening: Opening): Promise<Opened> {
+  const answer = await threads.ask(opening);
+  for (const part of answer?.parsed?.attachments ?? []) part.content = asBuffer(part.content);
+  return answer ?? opened(null, null);
+}
+
+async function parsedOf(answer: Promise<Opened>): Promise<ParsedMessage> {
+  const { parsed } = await answer;
+  if (!parsed) throw new Error('The message could not be taken apart.');
+  return parsed;
 }

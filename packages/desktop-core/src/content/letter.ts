@@ -1,4 +1,5 @@
 import libmime from 'libmime';
+import type { RichNode } from '../records.ts';
 import { decodeText } from './charset.ts';
 import { joinHtml } from './html-tree.ts';
 import type { MimePart } from './mime-parts.ts';
@@ -58,7 +59,7 @@ interface Written {
 }
 
 /** Text and HTML each get every word: a part without a twin of the other kind joins both. */
-export function readLetter(parts: MimePart[]): Letter {
+export function readLetter(parts: MimePart[], { wordsOfHtml }: { wordsOfHtml: boolean }): Letter {
   const all = parts.map((part): Written => {
     const choices = holdersOf(part).filter(({ type }) => type === ALTERNATIVE);
     return { html: part.type === 'text/html', text: textOf(part), choices };
@@ -77,7 +78,12 @@ export function readLetter(parts: MimePart[]): Letter {
   const inHtml = written.filter((one) => one.html || !hasTwin(one));
   const html = joinHtml(inHtml.map((one) => (one.html ? one.text : markup(one.text))));
   if (written.every((one) => !one.html || hasTwin(one))) return { text, ownText: true, html };
-  return { text: toPlainText(sanitiseHtml(html).nodes).replace(/\n{3,}/g, '\n\n'), ownText: false, html };
+  return { text: wordsOfHtml ? wordsOf(sanitiseHtml(html).nodes) : '', ownText: false, html };
+}
+
+/** The letter's text where the HTML is all there is. */
+export function wordsOf(nodes: RichNode[]): string {
+  return toPlainText(nodes).replace(/\n{3,}/g, '\n\n');
 }
 
 /** Such as the footer of a mailing list below an HTML letter. */

@@ -51,8 +51,11 @@ export interface ParsedMessage {
   attachments: ParsedAttachment[];
 }
 
-/** Reads one message as the server sent it. Rejects what is built to have no end, such as 1,000 parts. */
-export async function parseMessage(raw: Buffer): Promise<ParsedMessage> {
+/**
+ * Reads one message as the server sent it. Rejects what is built to have no end, such as 1,000 parts. Without
+ * `wordsOfHtml` the text of a message that has only HTML stays empty, for callers that read the HTML themselves.
+ */
+export async function parseMessage(raw: Buffer, { wordsOfHtml = true } = {}): Promise<ParsedMessage> {
   const parts = await readParts(raw);
   const label = parts.find(({ charset }) => charset !== null)?.charset ?? null;
   const lines = parts[0]?.headerLines ?? [];
@@ -77,7 +80,7 @@ export async function parseMessage(raw: Buffer): Promise<ParsedMessage> {
     messageId: ids('message-id')[0] ?? null,
     inReplyTo: ids('in-reply-to')[0] ?? null,
     references: ids('references'),
-    ...readLetter(letter),
+    ...readLetter(letter, { wordsOfHtml }),
     attachments: files.map((part, index) => attachmentOf(part, index, label)),
   };
 }
