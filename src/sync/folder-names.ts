@@ -39,6 +39,9 @@ const NAMES: readonly [RegExp, FolderUse][] = [
 export function folderUse(path: string, specialUse: string | null, namespaces: Namespaces): FolderUse | null {
   if (isOthers(path, namespaces)) return 'others';
   if (specialUse !== null) return MARKS.get(specialUse.toLowerCase()) ?? null;
+  // Where one's own folders have a place of their own, a "Trash" beside it is most likely everybody's.
+  const { own } = namespaces;
+  if (own.length > 0 && !own.some((beginning) => path.startsWith(beginning))) return null;
   const leaf = leafOf(path);
   return NAMES.find(([name]) => name.test(leaf))?.[1] ?? null;
 }

@@ -237,14 +237,16 @@ test("Trash and Sent are found by mark, then by the name nearest to the top, nev
 });
 
 test("paths go to the server as they are, and a bare name is one among the person's own", async (t) => {
-  const { imap, client } = await setUp(t, { namespaces: '(("INBOX." ".")) (("user." ".")) NIL' });
+  const { imap, client } = await setUp(t, { namespaces: '(("INBOX." ".")) (("user." ".")) (("" "."))' });
   imap.addFolder('user.bob');
+  imap.addFolder('board.Sent');
   imap.deliver('user.bob', mail('one'));
   assert.deepEqual(
     (await client.listFolders()).map(({ name, use }) => [name, use]),
     [
       ['INBOX', null],
       ['user.bob', 'others'],
+      ['board.Sent', null],
     ],
   );
   assert.equal((await client.fetchRange('user.bob', 1, 1)).length, 1);
