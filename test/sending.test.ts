@@ -24,7 +24,9 @@ const UNDO_WINDOW_MS = 12_000;
 class Post implements AsyncDisposable {
   readonly store: Store;
   readonly smtp: FakeSmtp;
-  readonly imap: FakeImap;
+  imap: FakeImap;
+  /** Where the mailbox believes its mail to be. */
+  imapHost = 'localhost';
   readonly log: string[] = [];
   readonly gaveUp: OutboxInvite[] = [];
 
@@ -50,7 +52,10 @@ class Post implements AsyncDisposable {
       store: this.store,
       openSmtp: async () =>
         new SmtpClient({ host: '127.0.0.1', port: this.smtp.port, secure: false, user: OWN, pass: 'secret' }),
-      openImap: async () => new ImapClient({ ...this.imap.address, user: OWN, pass: 'secret' }),
+      openImap: async () => {
+        const client = new ImapClient({ ...this.imap.address, user: OWN, pass: 'secret' });
+        return Object.defineProperty(client, 'host', { value: this.imapHost });
+      },
       log: (line) => this.log.push(line),
       onGaveUp: (invite) => this.gaveUp.push(invite),
     });
@@ -58,7 +63,8 @@ class Post implements AsyncDisposable {
 
   async flush(now?: number) {
     const runner = this.runner();
-    return { recovered: await runner.recover(1), ...(await runner.run(1, { now })) };
+    const recovered = await runner.recover(1, { now });
+    return { recovered, ...(await runner.run(1, { now })), filed: await runner.file(1, { now }) };
   }
 
   get states(): string[] {
@@ -95,30 +101,76 @@ test('what is stored is sent after the undo window, to everybody, and filed in S
   assert.deepEqual([filed?.raw, [...(filed?.flags ?? [])], more], [raw, ['\\Seen'], []]);
 });
 
-test('an interrupted send is looked up in Sent, and goes again only when it surely never went', async (t) => {
+test('what was interrupted goes again when it surely never went, and else is looked for in Sent', async (t) => {
   await using post = await postOf(t);
-  for (const subject of ['in Sent', 'never handed over', 'handed over']) await post.queue(subject);
-  const rows = [1, 2, 3].map(() => post.store.claimNextSend({ accountId: 1 }));
-  post.imap.deliver('Sent', rows[0]?.raw ?? '');
-  post.store.noteHandedOver({ id: 3 });
+  for (const subject of ['never handed over', 'in Sent', 'nowhere']) await post.queue(subject);
+  const [never, there] = [1, 2, 3].map(() => post.store.claimNextSend({ accountId: 1 }));
+  for (const id of [2, 3]) post.store.noteHandedOver({ id });
+  post.imap.deliver('Sent', there?.raw ?? '');
 
-  assert.partialDeepStrictEqual(await post.flush(), {
-    recovered: { checked: 3, confirmed: 1, requeued: 1, unknown: 1 },
-    sent: 1,
-  });
-  assert.deepEqual(post.states, ['sent', 'sent', 'unknown']);
+  // Without a server nobody is asked about what never left, and nothing is said of the others.
+  await post.imap[Symbol.asyncDispose]();
+  assert.partialDeepStrictEqual(await post.flush(), { recovered: { checked: 3, requeued: 1, unknown: 0 }, sent: 1 });
+  assert.deepEqual(post.states, ['sent', 'sending', 'sending']);
   assert.deepEqual(
     post.smtp.messages.map(({ raw }) => raw),
-    [rows[1]?.raw],
+    [never?.raw],
   );
+  const { folders } = post.imap;
+  post.imap = await FakeImap.start();
+  post.imap.folders.splice(0, 1, ...folders);
+  assert.equal((await post.flush()).recovered.checked, 0, 'not at once again');
+  const later = Date.now() + 61_000;
+  assert.partialDeepStrictEqual(await post.flush(later), { recovered: { confirmed: 1, unknown: 1 }, sent: 0 });
+  assert.deepEqual(post.states, ['sent', 'sent', 'unknown']);
+  assert.equal(post.imap.folder('Sent').messages.length, 2, 'one copy of each');
+});
 
-  await post.queue('nobody can tell');
+test('a server that cannot be reached is asked for an hour before the person is', async (t) => {
+  await using post = await postOf(t);
+  const id = await post.queue('in doubt');
   post.store.claimNextSend({ accountId: 1 });
-  post.imap.when(/SEARCH/, { refuse: 'Not now' });
+  post.store.noteHandedOver({ id });
+  post.imap.accept = () => 'Not now';
+  const start = Date.now();
+  const asked: number[] = [];
+  for (let minute = 0; minute < 120; minute += 1) {
+    const { checked } = await post.runner().recover(1, { now: start + minute * 60_000 });
+    if (checked > 0) asked.push(minute);
+  }
+  assert.deepEqual([post.states, asked], [['unknown'], [0, 1, 3, 7, 15, 31, 63]]);
+});
+
+test('every message leaves one copy in Sent, whoever files it and whatever goes wrong', async (t) => {
+  await using post = await postOf(t);
+  const copies = () => post.imap.folder('Sent').messages.length;
+  post.imap.when(/APPEND/, { refuse: 'Full' });
+  await post.queue('filed here, later');
   await post.flush();
+  post.imap.recover();
   await post.flush();
-  assert.deepEqual(post.states.at(-1), 'unknown');
-  assert.equal(post.smtp.messages.length, 1);
+  assert.deepEqual([post.states, copies()], [['sent'], 0]);
+  await post.flush(Date.now() + 61_000);
+  assert.equal(copies(), 1);
+
+  // The answer of the server is lost, not the copy.
+  post.imap.when(/APPEND/, { dropAfter: 0 });
+  await post.queue('filed, but nobody heard');
+  await post.flush();
+  post.imap.recover();
+  assert.ok(await post.flush(Date.now() + 61_000).then(({ filed }) => filed));
+  assert.equal(copies(), 2);
+
+  post.imapHost = 'imap.gmail.com';
+  await post.queue('filed by the provider, late');
+  await post.flush();
+  assert.equal(copies(), 2);
+  post.imap.deliver('Sent', post.smtp.messages.at(-1)?.raw ?? '');
+  await post.flush();
+  await post.queue('never filed by the provider');
+  await post.flush();
+  await post.flush(Date.now() + 61_000);
+  assert.equal(copies(), 4);
 });
 
 test('a connection lost before the answer leaves the message to Sent', async (t) => {

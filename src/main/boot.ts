@@ -17,7 +17,7 @@ import { registerIpc } from './ipc/index.ts';
 import { messageOf, tagged } from './log.ts';
 import { outboxTick } from './outbox-tick.ts';
 import { dataFolder, PAGES, storePath } from './places.ts';
-import { poll, restartPoll } from './poll.ts';
+import { poll, restartPoll, showSent } from './poll.ts';
 import { writePreference } from './preferences.ts';
 import { quit } from './quit.ts';
 import { services } from './services.ts';
@@ -117,6 +117,7 @@ function startMail(store: Store): void {
     log: tagged('sync'),
     onAbandoned: (invite) => invite && frame.calendar?.forgetInvited(Number(invite.eventId), invite.undo ?? {}),
     onResent: (invite) => invite && frame.calendar?.reassertInvited(Number(invite.eventId), reasserted(invite)),
+    onSent: showSent,
   });
   frame.mailbox = mailbox;
   setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);

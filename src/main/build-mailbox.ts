@@ -56,7 +56,9 @@ export const msSignIn: MicrosoftSignIn & MicrosoftClient = {
 
 export const googleCanSignIn = (): boolean => gSignIn.clientId !== '' && gSignIn.clientSecret !== '';
 
-export function buildMailbox(options: Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent'>): Mailbox {
+export function buildMailbox(
+  options: Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent'>,
+): Mailbox {
   useMicrosoftSignIn(msSignIn.clientId !== '');
   useGoogleSignIn(googleCanSignIn());
   const secrets = options.store.secrets(secureStorageBackend(safeStorage));

@@ -13,7 +13,7 @@ test('an email link fills the fields of a composer and nothing else', () => {
     ['mailto:a@b.c?to=x@y.z', { to: ['a@b.c'] }],
     ['mailto:?to=x@y.z&bcc=b@c.d&from=me@e.f', { to: ['x@y.z'], bcc: ['b@c.d'] }],
     ['mailto:a@b.c?SUBJECT=one&subject=two', { to: ['a@b.c'], subject: 'one' }],
-    ['mailto:a%2Bb@c.d?body=1+%2B+1%0A?', { to: ['a+b@c.d'], body: '1 + 1\n?' }],
+    ['mailto:a+b@c.d?cc=e%2Bf@g.h&body=1+%2B+1%0A?', { to: ['a+b@c.d'], cc: ['e+f@g.h'], body: '1 + 1\n?' }],
     ['mailto:a@b.c?subject=100%+sure', { to: ['a@b.c'], subject: '100%+sure' }],
     ['mailto:%22Doe, Jane%22 <jane@b.c>,nobody', { to: ['"Doe, Jane" <jane@b.c>'] }],
   ];

@@ -32,15 +32,16 @@ function queryFields(query: string): Map<string, string> {
   return fields;
 }
 
-function decoded(value = ''): string {
+/** Many pages write "+" for a blank, as forms do. In an address it is a letter like any other. */
+function decoded(value = '', plus: '+' | '%20' = '%20'): string {
   try {
-    return decodeURIComponent(value.replaceAll('+', ' '));
+    return decodeURIComponent(value.replaceAll('+', plus));
   } catch {
     return value;
   }
 }
 
 const addresses = (value?: string): string[] =>
-  splitAddresses(decoded(value))
+  splitAddresses(decoded(value, '+'))
     .filter((piece) => piece.includes('@'))
     .slice(0, MOST.addresses);

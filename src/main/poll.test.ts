@@ -12,7 +12,7 @@ import { checkMinutes, poll } from './poll.ts';
 let waiting: Map<number, number>;
 let told: unknown[];
 let pace: string | null;
-let sync: (accountId: number) => Promise<{ fetched: number }>;
+let sync: (accountId: number) => Promise<{ fetched: number; incoming: number }>;
 
 beforeEach(() => {
   waiting = new Map([
@@ -47,7 +47,7 @@ async function toldAfter(added: number, fetched: number): Promise<unknown[]> {
   sync = async (accountId) => {
     await turn();
     waiting.set(accountId, (waiting.get(accountId) ?? 0) + added);
-    return { fetched };
+    return { fetched, incoming: fetched };
   };
   told = [];
   poll();

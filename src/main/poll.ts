@@ -43,13 +43,11 @@ async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
 async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
   const before = store.threadCounts(triage(mailbox, accountId)).yours;
-  const { fetched = 0 } = await mailbox.sync(accountId, { deep: true });
+  const { fetched = 0, incoming = 0 } = await mailbox.sync(accountId, { deep: true });
   const count = store.threadCounts(triage(mailbox, accountId)).yours;
 
-  const waiting = waitingEverywhere();
-  frame.tray?.setWaiting(waiting);
-  setBadge(frame.mainWindow, waiting);
-  if (fetched > 0) send('vtr:mail-arrived', { accountId, fetched });
+  paintWaiting();
+  if (fetched > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
 
   const added = count - before;
   if (added <= 0) return;
@@ -61,6 +59,18 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Prom
     from: added === 1 ? (newest?.from ?? null) : null,
     subject: newest?.subject ?? null,
   });
+}
+
+/** What the person sent is among the mail now: a conversation they answered waits on them no longer. */
+export function showSent(accountId: number): void {
+  paintWaiting();
+  send('vtr:mail-arrived', { accountId, fetched: 0 });
+}
+
+function paintWaiting(): void {
+  const waiting = waitingEverywhere();
+  frame.tray?.setWaiting(waiting);
+  setBadge(frame.mainWindow, waiting);
 }
 
 /** The conversations that wait on the person, in every mailbox: also in one whose password has stopped working. */

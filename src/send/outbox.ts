@@ -1,19 +1,9 @@
 import { type Ms, messageOf, type OutboxInvite, type OutboxRow, Refusal, type Store } from '@veltrane/desktop-core';
 import { SmtpError } from './refusals.ts';
+import { type Filed, fileCopies, type Looking, type OpenImap, settleDoubts } from './sent-copies.ts';
 import type { SmtpClient } from './smtp.ts';
 
-/** What sending needs of an IMAP connection. */
-export interface SentFolders {
-  findSent(): Promise<string | null>;
-  findOrCreateSent(): Promise<{ folder: string }>;
-  /** Fails when the server would not search: an empty answer means that the message is not there. */
-  searchByMessageId(folder: string, messageId: string): Promise<number[]>;
-  appendMessage(folder: string, raw: Uint8Array): Promise<true>;
-  close(): Promise<void>;
-}
-
 export type OpenSmtp = (accountId: number) => Promise<Pick<SmtpClient, 'sendRaw' | 'close'>>;
-export type OpenImap = (accountId: number) => Promise<SentFolders>;
 
 export interface OutboxOptions {
   store: Store;
@@ -22,9 +12,10 @@ export interface OutboxOptions {
   log?: ((line: string) => void) | null;
   /** Told when an invitation is given up on for good. */
   onGaveUp?: ((invite: OutboxInvite) => void) | null;
+  onSentCreated?: ((folder: string) => void) | null;
 }
 
-/** How the sends that an interruption left behind were settled. */
+/** How the sends that an interruption left behind were settled. What is left over is asked again later. */
 export interface RecoverySummary {
   checked: number;
   confirmed: number;
@@ -39,8 +30,9 @@ type Claimed = NonNullable<ReturnType<Store['claimNextSend']>>;
 type Smtp = Awaited<ReturnType<OpenSmtp>>;
 
 /**
- * Hands a mailbox's queued messages to its server, one at a time, and settles those that an interruption left between
- * the hand-over and its record. Lives for one flush; whoever starts it sees to it that a mailbox has one at a time.
+ * Hands a mailbox's queued messages to its server, one at a time, and sees to it that each leaves one copy in Sent. An
+ * interruption at any step is settled by the next flush. Lives for one flush; whoever starts it sees to it that a
+ * mailbox has one at a time.
  */
 export class OutboxRunner {
   running = false;
@@ -49,45 +41,23 @@ export class OutboxRunner {
   readonly #openImap: OpenImap | null;
   readonly #log: (line: string) => void;
   readonly #onGaveUp: ((invite: OutboxInvite) => void) | null;
+  readonly #onSentCreated: ((folder: string) => void) | null;
 
-  constructor({ store, openSmtp, openImap = null, log = null, onGaveUp = null }: OutboxOptions) {
-    this.#store = store;
-    this.#openSmtp = openSmtp;
-    this.#openImap = openImap;
-    this.#log = log ?? (() => {});
-    this.#onGaveUp = onGaveUp;
+  constructor(options: OutboxOptions) {
+    this.#store = options.store;
+    this.#openSmtp = options.openSmtp;
+    this.#openImap = options.openImap ?? null;
+    this.#log = options.log ?? (() => {});
+    this.#onGaveUp = options.onGaveUp ?? null;
+    this.#onSentCreated = options.onSentCreated ?? null;
   }
 
-  /** Runs before anything new is sent. A server that cannot be reached is an answer too: nobody can tell. */
-  async recover(accountId: number): Promise<RecoverySummary> {
-    const interrupted = this.#store.interruptedSends({ accountId });
-    const summary = { checked: interrupted.length, confirmed: 0, requeued: 0, unknown: 0 };
-    if (interrupted.length === 0) return summary;
-    const imap = await this.#openForCheck(accountId);
-    try {
-      for (const { id, message_id, handed_at } of interrupted) {
-        const found = imap && (await this.#isInSent(imap, id, message_id));
-        summary[this.#settle(id, found, handed_at !== null)] += 1;
-      }
-    } finally {
-      await leave(imap);
-    }
-    return summary;
-  }
-
-  #settle(id: number, found: boolean | null, handedOver: boolean): 'confirmed' | 'requeued' | 'unknown' {
-    if (found) {
-      this.#store.markSent({ id });
-      return 'confirmed';
-    }
-    // Absence proves nothing once the message was handed over: not every server files a copy by itself.
-    if (found === null || handedOver) {
-      this.#store.markSendUnknown({ id });
-      return 'unknown';
-    }
-    const error = 'interrupted; not found in Sent, retrying';
-    this.#store.markSendFailed({ id, error, retry: true, backoffMs: 0 });
-    return 'requeued';
+  /** Runs before anything new is sent. */
+  async recover(accountId: number, { now = null }: { now?: Ms | null } = {}): Promise<RecoverySummary> {
+    const requeued = this.#store.requeueInterrupted({ accountId });
+    const inDoubt = this.#store.sentCopiesDue({ accountId, state: 'sending', now });
+    const settled = await settleDoubts(this.#lookingFor(accountId, now), inDoubt);
+    return { checked: requeued + inDoubt.length, requeued, ...settled };
   }
 
   /** Sends what is due by `now`, and stops at the first failure: a server that refuses one will refuse the next. */
@@ -119,24 +89,21 @@ export class OutboxRunner {
     return { sent, failed, remaining };
   }
 
-  async #openForCheck(accountId: number): Promise<SentFolders | null> {
-    try {
-      return (await this.#openImap?.(accountId)) ?? null;
-    } catch (failure) {
-      this.#log(`could not check Sent after interruption: ${messageOf(failure)}`);
-      return null;
-    }
+  /** Sees to the copies in Sent. Null when none was filed. */
+  file(accountId: number, { now = null }: { now?: Ms | null } = {}): Promise<Filed | null> {
+    const copies = this.#store.sentCopiesDue({ accountId, state: 'sent', now });
+    return fileCopies(this.#lookingFor(accountId, now), copies);
   }
 
-  /** Null when nobody can tell: no Sent folder, or one that would not be searched. */
-  async #isInSent(imap: SentFolders, id: number, messageId: string): Promise<boolean | null> {
-    try {
-      const folder = await imap.findSent();
-      return folder === null ? null : (await imap.searchByMessageId(folder, messageId)).length > 0;
-    } catch (failure) {
-      this.#log(`Sent check failed for ${id}: ${messageOf(failure)}`);
-      return null;
-    }
+  #lookingFor(accountId: number, now: Ms | null): Looking {
+    const openImap = this.#openImap;
+    return {
+      store: this.#store,
+      openImap: openImap && (() => openImap(accountId)),
+      log: this.#log,
+      onSentCreated: this.#onSentCreated,
+      now: now ?? Date.now(),
+    };
   }
 
   async #sendOne(smtp: Smtp, row: Claimed, now: Ms | null): Promise<boolean> {
@@ -159,7 +126,7 @@ export class OutboxRunner {
       refused = receipt.rejected ?? [];
     } catch (failure) {
       if (failure instanceof SmtpError && failure.unanswered) {
-        // Still "sending": the next flush looks it up in Sent.
+        // Still "sending": the next flush looks for it in Sent.
         this.#log(`send interrupted before the server answered: ${failure.message}`);
         return false;
       }
@@ -170,7 +137,6 @@ export class OutboxRunner {
     // At once: an interruption between the server's answer and this line leaves the message in doubt.
     this.#store.markSent({ id, note: refused.length > 0 ? refusalNote(refused) : null });
     if (refused.length > 0) this.#log(`partly sent: ${refused.length} recipient(s) refused`);
-    await this.#fileInSent(row);
     return true;
   }
 
@@ -197,26 +163,6 @@ export class OutboxRunner {
       this.#log(`could not put back what a failed send had claimed: ${messageOf(failure)}`);
     }
   }
-
-  /** After the message is recorded as sent, so that nothing here can make it go again. */
-  async #fileInSent(row: Claimed): Promise<void> {
-    let imap: SentFolders | undefined;
-    try {
-      imap = await this.#openImap?.(row.account_id);
-      if (imap) await imap.appendMessage((await imap.findOrCreateSent()).folder, row.raw);
-    } catch (failure) {
-      this.#log(`could not file in Sent: ${messageOf(failure)}`);
-    } finally {
-      await leave(imap);
-    }
-  }
-}
-
-/** Whatever was asked is settled by now, and a failed goodbye changes none of it. */
-async function leave(imap: SentFolders | null | undefined): Promise<void> {
-  try {
-    await imap?.close();
-  } catch {}
 }
 
 function refusalNote(refused: string[]): string {

@@ -5,11 +5,12 @@ import { explain, type SendHints, SmtpError } from './refusals.ts';
 const google = { host: 'smtp.gmail.com' };
 const signIn = (response: string) => ({ code: 'EAUTH', response, message: `Invalid login: ${response}` });
 const recipient = (response: string) => ({ code: 'EENVELOPE', response, command: 'RCPT TO' });
+const sender = (response: string) => ({ code: 'EENVELOPE', response, command: 'MAIL FROM' });
 const message = (response: string) => ({ code: 'EMESSAGE', response, command: 'DATA' });
 const network = (code: string, originalCode?: string) => ({ code, originalCode, message: 'The socket failed.' });
 
 test('each refusal is told as what it is, and tried again when that can help', () => {
-  const cases: [unknown, SendHints, string, boolean][] = [
+  const cases: [{ code: string; message?: string } | null, SendHints, string, boolean][] = [
     [signIn('534-5.7.14 Please log in via your web browser'), google, 'AUTH_GOOGLE_CONFIRM', false],
     [signIn('454 4.7.0 Too many login attempts, please try again later.'), google, 'TRY_LATER', true],
     [signIn('535 5.7.139 SmtpClientAuthentication is disabled'), { viaToken: true }, 'SMTP_AUTH_OFF', false],
@@ -31,7 +32,11 @@ test('each refusal is told as what it is, and tried again when that can help', (
     [recipient('550 5.1.1 No such user'), {}, 'RECIPIENT_REJECTED', false],
     [recipient('552 5.2.2 Mailbox full'), {}, 'RECIPIENT_REJECTED', false],
     [recipient('450 4.2.0 Greylisted'), {}, 'SEND_FAILED', true],
-    [{ ...recipient('552 5.3.4 Too big'), command: 'MAIL FROM' }, {}, 'TOO_LARGE', false],
+    [sender('552 5.3.4 Too big'), {}, 'TOO_LARGE', false],
+    [sender('550 5.4.5 Daily user sending limit exceeded.'), google, 'SENDING_LIMIT', true],
+    [sender('550 5.1.8 Access denied, bad outbound sender'), {}, 'SENDER_REJECTED', false],
+    [recipient('550 example.org has exceeded the max emails per hour (50/50) allowed'), {}, 'SENDING_LIMIT', true],
+    [recipient('552 5.2.2 This account is over quota'), {}, 'RECIPIENT_REJECTED', false],
 
     [message('552 Too much'), {}, 'TOO_LARGE', false],
     [message('554 5.3.4 Too big'), {}, 'TOO_LARGE', false],
@@ -47,7 +52,11 @@ test('each refusal is told as what it is, and tried again when that can help', (
     [null, {}, 'SEND_FAILED', true],
   ];
   for (const [failure, hints, code, retryable] of cases) {
-    const error = new SmtpError(explain(failure, hints), failure);
+    const explained = explain(failure, hints);
+    const error = new SmtpError(explained, failure);
     assert.deepEqual([error.code, error.retryable], [code, retryable], JSON.stringify(failure));
+    // Signing in is all that a check of the server does.
+    const atCheck = failure !== null && /^E(?:AUTH|SOCKET|DNS|TIMEDOUT)$/.test(failure.code);
+    if (atCheck) assert.doesNotMatch(explained.withoutMessage ?? explained.message, /your message|outbox/i);
   }
 });

@@ -19,6 +19,7 @@ const FOR_GOOD = new Set([
   'G_REFUSED_MAIL',
   'G_ADMIN_BLOCKED',
   'SMTP_AUTH_OFF',
+  'SENDER_REJECTED',
   'RECIPIENT_REJECTED',
   'MESSAGE_REJECTED',
   'TOO_LARGE',
@@ -27,6 +28,8 @@ const FOR_GOOD = new Set([
 export interface Explained {
   code: string;
   message: string;
+  /** In place of words that speak of a message: somebody may only want to know whether the server works. */
+  withoutMessage?: string;
 }
 
 /** The one failure of sending: a stable code and a sentence for a person. */
@@ -58,25 +61,48 @@ export interface SendHints {
 const NOT_SENT: Explained = {
   code: 'SEND_FAILED',
   message: 'Your message could not be sent. It is still in the outbox and has not been lost.',
+  withoutMessage: 'Your outgoing mail server could not be used. Check its name and its port, or try again later.',
 };
 
+/** Words of a provider that has let a mailbox send as much as it may for now. Those of a full mailbox are others. */
+const SENDING_LIMIT =
+  /\b[45]\.4\.5\b|\b(?:sending|outgoing|hourly|daily|rate)\b.{0,40}(?:limit|quota|exceeded)|(?:limit|quota|exceeded).{0,60}(?:\bsending|\bper (?:minute|hour|day)|hourly|daily)/i;
+
 /** Says why a message did not go, and what to do about it. */
-export function explain(failure: unknown, { host = '', appShaped = false, viaToken = false }: SendHints = {}) {
+export function explain(
+  failure: unknown,
+  { host = '', appShaped = false, viaToken = false }: SendHints = {},
+): Explained {
   const kind = textOf(failure, 'code');
   const reply = textOf(failure, 'response');
   const words = `${reply} ${textOf(failure, 'message')}`;
 
   const beside = besideThePassword(words, host, viaToken);
   if (beside) return beside;
+  const atSender = kind === 'EENVELOPE' && textOf(failure, 'command') === 'MAIL FROM';
   const refused = kind === 'EAUTH' || kind === 'EENVELOPE' || kind === 'EMESSAGE';
+  if (refused && kind !== 'EAUTH' && SENDING_LIMIT.test(reply)) {
+    return {
+      code: 'SENDING_LIMIT',
+      message:
+        'Your mail provider says that this mailbox has sent as much as it may for now. Your message is still in the outbox, and Mail will try again.',
+    };
+  }
   // RFC 5321 section 4.2.1: a reply that begins with 4 is a no for now.
   if (refused && reply.startsWith('4')) return NOT_SENT;
   // The reply keeps its three digits: a message refused with "550 5.7.1" is no refused sign-in.
   if (kind === 'EAUTH' || /^5\.7\.\d/.test(reply)) {
     return viaToken ? refusedKey(host) : refusedPassword(words, host, appShaped);
   }
-  if (isTooLarge(failure, kind, reply)) {
+  if (isTooLarge(failure, kind, reply, atSender)) {
     return { code: 'TOO_LARGE', message: 'That message is too large for your mail provider.' };
+  }
+  if (atSender) {
+    return {
+      code: 'SENDER_REJECTED',
+      message:
+        "Your mail provider does not let this mailbox send. It may have been suspended: sign in on the provider's website to see why. This message has not been sent to anybody.",
+    };
   }
   if (kind === 'EENVELOPE' || /^5\.1\.\d/.test(reply)) {
     return {
@@ -91,12 +117,17 @@ export function explain(failure: unknown, { host = '', appShaped = false, viaTok
   return failedConnection(failure, host);
 }
 
+const SMTP_AUTH_OFF =
+  'Your company has switched off sending from mail apps for this mailbox (Microsoft calls it SMTP AUTH), so Mail can receive your mail but not send it. Ask whoever looks after your IT to switch on "Authenticated SMTP" for you: Microsoft 365 admin center › Users › Active users › your name › Mail › Manage email apps.';
+
 function besideThePassword(words: string, host: string, viaToken: boolean): Explained | null {
   if (isGoogle(host) && /5\.7\.14\b|log ?in via your web browser|web ?login required/i.test(words)) {
     return {
       code: 'AUTH_GOOGLE_CONFIRM',
       message:
         'Google stopped this sign-in until you confirm it is you. Sign in to Gmail in your web browser on this computer, then send it again.',
+      withoutMessage:
+        'Google stopped this sign-in until you confirm it is you. Sign in to Gmail in your web browser on this computer, then try again.',
     };
   }
   if (isGoogle(host) && /too many login attempts/i.test(words)) {
@@ -104,13 +135,15 @@ function besideThePassword(words: string, host: string, viaToken: boolean): Expl
       code: 'TRY_LATER',
       message:
         'Google has paused sign-ins from this computer for a few minutes after several refused tries. Your message is still in the outbox, and Mail will try again.',
+      withoutMessage:
+        'Google has paused sign-ins from this computer for a few minutes after several refused tries. Try again later.',
     };
   }
   if (viaToken && /5\.7\.139\b|SmtpClientAuthentication is disabled/i.test(words)) {
     return {
       code: 'SMTP_AUTH_OFF',
-      message:
-        'Your company has switched off sending from mail apps for this mailbox (Microsoft calls it SMTP AUTH), so Mail can receive your mail but not send it. Ask whoever looks after your IT to switch on "Authenticated SMTP" for you: Microsoft 365 admin center › Users › Active users › your name › Mail › Manage email apps. Your message is still in the outbox, not sent.',
+      message: `${SMTP_AUTH_OFF} Your message is still in the outbox, not sent.`,
+      withoutMessage: SMTP_AUTH_OFF,
     };
   }
   return null;
@@ -122,11 +155,13 @@ function refusedKey(host: string): Explained {
         code: 'AUTH_GOOGLE_REFUSED',
         message:
           "Google did not accept Mail's sign-in for sending. Sign in with Google again — your message is still in the outbox.",
+        withoutMessage: "Google did not accept Mail's sign-in for sending. Sign in with Google again.",
       }
     : {
         code: 'AUTH_MICROSOFT_REFUSED',
         message:
           "Microsoft did not accept Mail's sign-in for sending. Sign in to Microsoft again — your message is still in the outbox.",
+        withoutMessage: "Microsoft did not accept Mail's sign-in for sending. Sign in to Microsoft again.",
       };
 }
 
@@ -159,8 +194,7 @@ function refusedPassword(words: string, host: string, appShaped: boolean): Expla
 }
 
 /** A message may be refused for its size as soon as it is announced. There, 552 for an address means a full mailbox. */
-function isTooLarge(failure: unknown, kind: string, reply: string): boolean {
-  const announced = kind === 'EENVELOPE' && textOf(failure, 'command') === 'MAIL FROM';
+function isTooLarge(failure: unknown, kind: string, reply: string, announced: boolean): boolean {
   if (kind !== 'EMESSAGE' && !announced) return false;
   // The library itself compares the size with the server's limit, and then there is no reply.
   if (reply === '') return kind === 'EMESSAGE' && /larger than allowed/.test(textOf(failure, 'message'));
@@ -195,6 +229,7 @@ function failedConnection(failure: unknown, host: string): Explained {
       code: 'TIMED_OUT',
       message:
         'Your mail server did not respond. This is usually a connection problem, and your message is still safely in the outbox.',
+      withoutMessage: 'Your mail server did not respond. This is usually a connection problem.',
     };
   }
   return NOT_SENT;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { trustTestServers } from '../../test/support/certificate.ts';
 import { FakeSmtp, type Moment } from '../../test/support/fake-smtp.ts';
 import { guessSmtp, SmtpClient, type SmtpDetails, type SmtpError } from './smtp.ts';
@@ -78,6 +79,13 @@ test('a message counts as handed over only when nothing of it is left to say', a
     const failure = await failureOf(sending);
     assert.deepEqual([handedOver, failure.unanswered, failure.retryable], [expected, unanswered, true], at);
   }
+});
+
+test('a server may take its time over the answer to a whole message', async () => {
+  await using server = await FakeSmtp.start();
+  server.react = ({ at }) => (at === 'answer' ? pause(2000, undefined) : undefined);
+  const { accepted } = await client(server, { timeoutMs: 1500 }).sendRaw({ from: FROM, to: ['bob@example.org'], raw });
+  assert.deepEqual(accepted, ['bob@example.org']);
 });
 
 test('a message whose hand-over cannot be noted never becomes complete', async () => {

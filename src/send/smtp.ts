@@ -1,5 +1,5 @@
 import { looksLikeAppPassword, textOf } from '../sync/refusals.ts';
-import { explain, SmtpError } from './refusals.ts';
+import { type Explained, explain, SmtpError } from './refusals.ts';
 import { type Receipt, Submission } from './submission.ts';
 
 export { explain, SmtpError } from './refusals.ts';
@@ -67,7 +67,8 @@ export class SmtpClient {
       (await this.#signIn()).close();
       return true;
     } catch (failure) {
-      throw this.#explained(failure, false);
+      const { withoutMessage, message, ...explained } = this.#explain(failure);
+      throw new SmtpError({ ...explained, message: withoutMessage ?? message }, failure);
     }
   }
 
@@ -83,7 +84,7 @@ export class SmtpClient {
     } catch (failure) {
       // Never used again: the server may still be waiting for the rest of a message.
       this.close();
-      throw this.#explained(failure, handedOver);
+      throw new SmtpError({ ...this.#explain(failure), unanswered: handedOver && !isAnswer(failure) }, failure);
     }
   }
 
@@ -92,7 +93,7 @@ export class SmtpClient {
     this.#submission = null;
   }
 
-  #explained(failure: unknown, handedOver: boolean): SmtpError {
+  #explain(failure: unknown): Explained {
     const explained = explain(failure, this);
     if (explained.code === 'AUTH_MICROSOFT_REFUSED' || explained.code === 'AUTH_GOOGLE_REFUSED') {
       try {
@@ -101,7 +102,7 @@ export class SmtpClient {
         // The refusal is what the person must hear of.
       }
     }
-    return new SmtpError({ ...explained, unanswered: handedOver && !isAnswer(failure) }, failure);
+    return explained;
   }
 }
 

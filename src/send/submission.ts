@@ -19,6 +19,9 @@ export interface Receipt {
   response: string;
 }
 
+/** RFC 5321 section 4.5.3.2.6. Whoever gives up earlier cannot know whether the message went. */
+const ANSWER_TAKES_MS = 600_000;
+
 /** The message goes out in pieces, so that the hand-over is noted when the end is near and not long before. */
 const PIECE_BYTES = 64 * 1024;
 
@@ -28,9 +31,11 @@ const KEY_SIGN_IN = 'KEY';
 /** A signed-in session with a submission server: the library's callbacks as promises. */
 export class Submission {
   readonly #connection: SMTPConnection;
+  readonly #timeoutMs: number;
 
-  private constructor(connection: SMTPConnection) {
+  private constructor(connection: SMTPConnection, timeoutMs: number) {
     this.#connection = connection;
+    this.#timeoutMs = timeoutMs;
   }
 
   static async open({ host, port, secure, timeoutMs }: Server, credential: Credential): Promise<Submission> {
@@ -55,7 +60,7 @@ export class Submission {
         const method = 'accessToken' in credential ? KEY_SIGN_IN : undefined;
         await answerOf(connection, (done) => connection.login({ ...credential, method }, done));
       }
-      return new Submission(connection);
+      return new Submission(connection, timeoutMs);
     } catch (failure) {
       connection.close();
       throw failure;
@@ -76,16 +81,26 @@ export class Submission {
       size: raw.length,
       use8BitMime: !isAscii(raw),
     };
-    const message = Readable.from(piecesOf(raw, onHandOver), { objectMode: false, highWaterMark: PIECE_BYTES });
+    const atTheEnd = () => {
+      onHandOver();
+      this.#mayBeSilentFor(ANSWER_TAKES_MS);
+    };
+    const message = Readable.from(piecesOf(raw, atTheEnd), { objectMode: false, highWaterMark: PIECE_BYTES });
     const { accepted, rejected, response } = await answerOf<Receipt>(this.#connection, (done) =>
       this.#connection.send(envelope, message, done),
     );
+    this.#mayBeSilentFor(this.#timeoutMs);
     const asGiven = (addresses: string[]) => addresses.map((address) => written.get(address) ?? address);
     return { accepted: asGiven(accepted), rejected: asGiven(rejected), response };
   }
 
   close(): void {
     this.#connection.close();
+  }
+
+  #mayBeSilentFor(milliseconds: number): void {
+    const { _socket: socket } = this.#connection;
+    if (socket) socket.setTimeout(milliseconds);
   }
 }
 

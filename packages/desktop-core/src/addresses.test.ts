@@ -76,9 +76,11 @@ test('people are shown by name, and nobody under the address of another', () => 
   for (const [value, shown] of cases) assert.equal(displayName(value), shown);
 });
 
-test('an address needs both sides of its last at sign', () => {
-  for (const yes of ['a@b', 'Eva <a@b.example>', '"a@b"@c.example']) assert.equal(looksLikeAddress(yes), true, yes);
-  for (const no of ['a', '@b', 'a@', 'a@b@c.example', 'a@.b', 'a@b.', '', null]) {
+test('an address has two sides, no blank and no mark that parts addresses', () => {
+  for (const yes of ['a@b', 'Eva <a@b.example>', '"a@b, c"@c.example', "o'neil+x@bücher.example"])
+    assert.equal(looksLikeAddress(yes), true, yes);
+  const joined = ['Bob bob@b.example', 'a@b; c@d', 'Bob <bob@b.example', 'a@b (Bob)'];
+  for (const no of ['a', '@b', 'a@', 'a@b@c.example', 'a@.b', 'a@b.', 'a@b..c', ...joined, '', null]) {
     assert.equal(looksLikeAddress(no), false, String(no));
   }
 });

@@ -97,15 +97,15 @@ export function displayName(value: string | null | undefined): string {
   return name === '' || name.normalize('NFKC').includes('@') ? justTheAddress(text) : name;
 }
 
+/**
+ * Blanks and the marks that set addresses apart stand in one only between quotes, and no part of its domain is empty:
+ * "Bob bob@b.example" would go to nobody, and the others would see Bob on it.
+ */
+const ADDRESS = /^(?:"(?:[^"\\\x00-\x1f]|\\.)*"|[^\s"<>(),;:@])+@[^\s"<>(),;:@.]+(?:\.[^\s"<>(),;:@.]+)*$/;
+
 /** Whether a mail server can be handed this as an address. Only the server knows whether it exists. */
 export function looksLikeAddress(value: string | null | undefined): boolean {
-  const address = bareAddress(value);
-  const at = address.lastIndexOf('@');
-  const local = address.slice(0, Math.max(at, 0));
-  const domain = address.slice(at + 1);
-  if (local === '' || domain === '') return false;
-  if (local.includes('@') && !(local.startsWith('"') && local.endsWith('"'))) return false;
-  return !domain.startsWith('.') && !domain.endsWith('.');
+  return ADDRESS.test(bareAddress(value));
 }
 
 /** What a sender is filed under when mail is sorted by sender. */

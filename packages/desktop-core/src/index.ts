@@ -35,6 +35,7 @@ export type { RangeAsk } from './store/ranges.ts';
 export { findRemains, missWhenGone } from './store/remains.ts';
 export { MAILBOX_TABLES } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';
+export type { SentCopy } from './store/sent-copies.ts';
 export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
 export { THREAD_KEY } from './store/threading.ts';
 export * from './updates.ts';

@@ -242,6 +242,8 @@ export interface OutboxRow {
   /** "failed": given up. "unknown": nobody can tell whether it went, and the person has to say. */
   state: 'queued' | 'sending' | 'sent' | 'failed' | 'unknown';
   send_after: Ms;
+  /** When the whole message was with the server, which may not have answered. */
+  handed_at: Ms | null;
   /** Why it failed; for a sent message, who did not get it. */
   last_error: string | null;
 }

@@ -10,6 +10,7 @@ export interface Pushes {
   'vtr:show-court': { accountId: number };
   'vtr:show-meeting': { eventId: number; startsAt: number; endsAt: number };
   'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number };
+  /** `fetched` is how much of it others wrote. 0: something changed, and nobody is told of new mail. */
   'vtr:mail-arrived': { accountId: number; fetched: number };
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
   'vtr:draft-trouble': { saving: false; message: string };

@@ -12,10 +12,18 @@ export const sendingHandlers: HandlersOf<SendingOperations> = {
   outbox: (accountId) => built('mailbox').outbox(accountId),
   clearSendNote: (accountId, entryId) => built('mailbox').clearSendNote(accountId, entryId),
   retrySend: (accountId, entryId) => built('mailbox').retrySend(accountId, entryId),
-  discardSend: (accountId, entryId) => built('mailbox').discardSend(accountId, entryId),
+  discardSend: (accountId, entryId) =>
+    givingWordsBack(accountId, async () => built('mailbox').discardSend(accountId, entryId)),
   flushOutbox: (accountId) => built('mailbox').flushOutbox(accountId),
   resolveUnknown(accountId, entryId, outcome) {
     if (outcome !== 'sent' && outcome !== 'resend' && outcome !== 'discard') throw new Error('Unknown choice.');
-    return built('mailbox').resolveUnknown(accountId, entryId, outcome);
+    return givingWordsBack(accountId, () => built('mailbox').resolveUnknown(accountId, entryId, outcome));
   },
 };
+
+/** The draft of a message that was thrown away is an ordinary one again, at once. */
+async function givingWordsBack<Answer>(accountId: number, settle: () => Promise<Answer>): Promise<Answer> {
+  const answer = await settle();
+  built('drafts').reap({ accountId });
+  return answer;
+}

@@ -16,9 +16,12 @@ export interface FetchOptions {
   deep?: boolean;
 }
 
-type Skipped = Extract<ToldOutcome, { skipped: true }>;
-/** With all that is known of the inbox, and in a deep fetch the number of folders walked after it. */
-type Fetched = Exclude<ToldOutcome, Skipped> & FolderSyncSummary & { folders?: number };
+type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined };
+/**
+ * With all that is known of the inbox, how many new messages others wrote, and in a deep fetch the number of folders
+ * walked after it.
+ */
+type Fetched = Exclude<ToldOutcome, Skipped> & FolderSyncSummary & { folders?: number; incoming: number };
 export type SyncOutcome = Skipped | Fetched;
 
 /** Messages that a first fetch looks at, and that each "Get older mail" adds. */
@@ -26,6 +29,7 @@ const FIRST_WINDOW = 200;
 
 export async function sync(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<SyncOutcome> {
   const outcome = await fetchOnce(mailbox, accountId, options);
+  mailbox.store.emptySent({ accountId });
   // Before anything counts what waits, so that a reply in a muted conversation raises no alert.
   applyMutes(mailbox, accountId);
   // After the fetch: the mail is on screen by now, and a move that fails is tried again next time.
@@ -88,13 +92,15 @@ export async function withOnlyConnection<Answer>(
   accountId: number,
   work: (client: ImapSession) => Promise<Answer>,
 ): Promise<Answer> {
-  mailbox.syncing.add(accountId);
+  const { promise: free, resolve: release } = Promise.withResolvers<void>();
+  mailbox.syncing.set(accountId, free);
   let client: ImapSession | undefined;
   try {
     client = await mailbox.openImap(accountId);
     return await work(client);
   } finally {
     mailbox.syncing.delete(accountId);
+    release();
     await client?.close().catch(() => {});
   }
 }
@@ -105,7 +111,9 @@ async function fetchOver(
   client: ImapSession,
   { onProgress, limit, deep }: FetchOptions,
 ): Promise<Outcome> {
-  const engine = new SyncEngine({ store: mailbox.store, client, accountId, onProgress, log: mailbox.log });
+  const { store } = mailbox;
+  const engine = new SyncEngine({ store, client, accountId, onProgress, log: mailbox.log });
+  const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
   if (deep) await learn(mailbox, accountId, client);
@@ -119,12 +127,15 @@ async function fetchOver(
     ...inbox,
     fetched: sumOf([inbox, ...walked].map(({ fetched }) => fetched)),
     ...(deep && { folders: walked.length }),
+    incoming: Number(store.sql(INCOMING).pluck().get(accountId, before)),
     refillLeft: sumOf(refills.map(({ left }) => left)),
     refillGivenUp: sumOf(refills.map(({ givenUp }) => givenUp)),
     // Before the caller hears of the mail, or the page would draw an inbox that the rules are about to change.
     ...(await ruleNewMail(mailbox, accountId)),
   };
 }
+
+const INCOMING = 'SELECT COUNT(*) FROM messages WHERE account_id = ? AND fetched_at > ? AND NOT outbound';
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);
 

@@ -49,6 +49,8 @@ export interface MailboxOptions {
   onAbandoned?: ((invite: OutboxInvite) => void) | null;
   /** A given-up message that carried an invitation is queued again. */
   onResent?: ((invite: OutboxInvite) => void) | null;
+  /** What the outbox sent is held among the mail now. */
+  onSent?: ((accountId: number) => void) | null;
   /** Without it this copy cannot sign in with Microsoft. */
   microsoft?: MicrosoftSignIn | null;
   /** Without it this copy cannot sign in with Google. */
@@ -74,12 +76,16 @@ export class Mailbox {
   connectSmtp: ((accountId: number) => SmtpSession | Promise<SmtpSession>) | null;
   onAbandoned: ((invite: OutboxInvite) => void) | null;
   onResent: ((invite: OutboxInvite) => void) | null;
+  onSent: ((accountId: number) => void) | null;
   microsoft: MicrosoftSignIn | null;
   google: GoogleSignIn | null;
   msWait: (attempt: number) => Promise<unknown>;
 
-  /** Mailboxes whose one connection is busy with a fetch or a server search. Tested and taken without a wait between. */
-  readonly syncing = new Set<number>();
+  /**
+   * Mailboxes whose one connection is busy with a fetch or a server search, each with what settles when it is free.
+   * Tested and taken without a wait between.
+   */
+  readonly syncing = new Map<number, Promise<void>>();
   /** Set while stored messages are being judged for attachments. */
   attachmentCheck: NodeJS.Timeout | null = null;
   /** Credentials that this computer could not seal. They are written nowhere and go with the process. */
@@ -100,6 +106,7 @@ export class Mailbox {
     this.connectSmtp = options.connectSmtp ?? null;
     this.onAbandoned = options.onAbandoned ?? null;
     this.onResent = options.onResent ?? null;
+    this.onSent = options.onSent ?? null;
     this.microsoft = options.microsoft ?? null;
     this.google = options.google ?? null;
     this.msWait = options.msWait ?? connecting.msPause;
@@ -466,7 +473,7 @@ export class Mailbox {
   clearSendNote(accountId: number, id: number): { cleared: boolean } {
     return { cleared: this.store.clearSendNote({ accountId, id }) };
   }
-  resolveUnknown(accountId: number, id: number, outcome: 'sent' | 'resend' | 'discard'): { settled: boolean } {
+  resolveUnknown(accountId: number, id: number, outcome: 'sent' | 'resend' | 'discard'): Promise<{ settled: boolean }> {
     return outbox.resolveUnknown(this, accountId, id, outcome);
   }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { OutboxInvite } from '@veltrane/desktop-core';
 import type { FlushSummary, Retried } from '../../bridge/operations/sending.ts';
 import { OutboxRunner } from '../../send/outbox.ts';
@@ -8,6 +9,7 @@ import { configOf, requireAccount } from './config.ts';
 import type { Mailbox, SmtpSession } from './index.ts';
 import { accessToken, credentialOf, keysOf } from './keys.ts';
 import { serversFor } from './providers.ts';
+import { alsoFetch, fetchSent } from './sent.ts';
 
 export type { FlushSummary, Retried };
 
@@ -46,8 +48,8 @@ function asSmtpError(failure: unknown): SmtpError {
 }
 
 /**
- * Sends what is due, one flush a mailbox at a time: a second one would take the message that the first is just handing
- * over for an interrupted one, and send it again.
+ * Sends what is due and sees to the copies in Sent, one flush a mailbox at a time: a second one would take the message
+ * that the first is just handing over for an interrupted one, and send it again.
  */
 export function flushOutbox(mailbox: Mailbox, accountId: number, options: { now?: number }): Promise<FlushSummary> {
   return mailbox.flushes.run(accountId, async () => {
@@ -57,10 +59,22 @@ export function flushOutbox(mailbox: Mailbox, accountId: number, options: { now?
       openImap: (id) => mailbox.openImap(id),
       log: mailbox.log,
       onGaveUp: (invite) => mailbox.onAbandoned?.(invite),
+      onSentCreated: (folder) => alsoFetch(mailbox, accountId, folder),
     });
-    const recovered = await runner.recover(accountId);
-    return { ...(await runner.run(accountId, options)), recovered };
+    const recovered = await runner.recover(accountId, options);
+    const summary = await runner.run(accountId, options);
+    const filed = await runner.file(accountId, options);
+    if (filed) fetchSent(mailbox, accountId, filed);
+    return { ...summary, recovered };
   });
+}
+
+/** Long enough for a small message, short enough for whoever pressed a button. The flush itself goes on. */
+const PATIENCE_MS = 5000;
+
+async function flushNow(mailbox: Mailbox, accountId: number): Promise<FlushSummary | null> {
+  const patience = pause(PATIENCE_MS, null, { ref: false });
+  return Promise.race([mailbox.flushOutbox(accountId).catch(() => null), patience]);
 }
 
 export function cancelSend(
@@ -100,7 +114,7 @@ export async function retrySend(mailbox: Mailbox, accountId: number, id: number)
   }
   tellCalendar(mailbox, 'restore what a retried invitation had claimed', invite, mailbox.onResent);
   // It stays queued whatever becomes of this flush.
-  const flushed = await mailbox.flushOutbox(accountId).catch(() => null);
+  const flushed = await flushNow(mailbox, accountId);
   return { queued: true, sent: flushed && 'sent' in flushed ? flushed.sent : 0 };
 }
 
@@ -113,12 +127,16 @@ export function discardSend(
   return { discarded, reason: discarded ? null : 'That message is not one we gave up on.' };
 }
 
-export function resolveUnknown(
+export async function resolveUnknown(
   mailbox: Mailbox,
   accountId: number,
   id: number,
   outcome: 'sent' | 'resend' | 'discard',
-): { settled: boolean } {
+): Promise<{ settled: boolean }> {
   const settle = () => mailbox.store.resolveUnknownSend({ accountId, id, outcome }).settled;
-  return { settled: outcome === 'discard' ? takeOut(mailbox, id, settle) : settle() };
+  if (outcome === 'discard') return { settled: takeOut(mailbox, id, settle) };
+  const settled = settle();
+  // It goes again, or its copy is filed.
+  if (settled) await flushNow(mailbox, accountId);
+  return { settled };
 }

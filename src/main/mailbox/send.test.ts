@@ -70,6 +70,7 @@ test('a refused message says why and is not queued', async (t) => {
   const refusals: [object, string][] = [
     [{ to: ' , ', cc: 'c@x.test' }, 'Please say who this is going to.'],
     [{ to: 'Bob' }, '"Bob" is not an email address. Check it before sending.'],
+    [{ to: 'Bob bob@x.test' }, '"Bob bob@x.test" is not an email address. Check it before sending.'],
     [{ to: 'a, b@x.test', bcc: 'b@c@d.test' }, 'These are not email addresses: "a", "b@c@d.test".'],
     [{ aliasId: 7 }, 'The address this was going to be sent from is no longer set up on this mailbox.'],
     [{ attachmentIds: Array(21).fill('x') }, 'You can attach up to 20 files at a time.'],
@@ -189,9 +190,9 @@ test('the calendar hears of an invitation that never leaves, and of one that is 
     const id = await queue(3);
     mailbox.store.claimNextSend({ accountId: 1 });
     mailbox.store.markSendUnknown({ id });
-    assert.deepEqual(mailbox.resolveUnknown(1, id, outcome), { settled: true });
+    assert.deepEqual(await mailbox.resolveUnknown(1, id, outcome), { settled: true });
   }
-  assert.deepEqual([heard, states()], [['3 never left'], ['sent', 'queued']]);
+  assert.deepEqual([heard, states()], [['3 never left'], ['sent', 'sent']]);
 
   mailbox.onAbandoned = () => {
     throw new Error('The calendar is closed.');

@@ -26,9 +26,9 @@ export function listenForPushes(): void {
   vtr.onMenuSettings(openSettings);
   vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));
   vtr.onShowMeeting((meeting) => void showMeeting(meeting));
-  vtr.onMailArrived(() => {
+  vtr.onMailArrived(({ fetched }) => {
     refreshList().catch(() => {});
-    said('New mail arrived.');
+    if (fetched > 0) said('New mail arrived.');
   });
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),

@@ -26,6 +26,7 @@ import { migrateStore } from './schema.ts';
 import * as search from './search.ts';
 import * as searchIndex from './search-index.ts';
 import { type SecretBackend, type SecretStore, secretStore } from './secrets.ts';
+import * as sentCopies from './sent-copies.ts';
 import { ServiceAttachment } from './service-attachment.ts';
 import { presentThread } from './threading.ts';
 import { Upkeep } from './upkeep.ts';
@@ -287,8 +288,23 @@ export class Store {
   markSendUnknown(a: { id: number }): void {
     outbox.markSendUnknown(this, a);
   }
-  interruptedSends(a: { accountId: number }): { id: number; message_id: string; handed_at: Ms | null }[] {
-    return outbox.interruptedSends(this, a);
+  requeueInterrupted(a: { accountId: number }): number {
+    return outbox.requeueInterrupted(this, a);
+  }
+  sentCopiesDue(a: { accountId: number; state: 'sending' | 'sent'; now?: Ms | null }): sentCopies.SentCopy[] {
+    return sentCopies.sentCopiesDue(this, a);
+  }
+  postponeSentCopy(a: { id: number; now?: Ms | null }): void {
+    sentCopies.postponeSentCopy(this, a);
+  }
+  noteFiled(a: { id: number; folder: string }): void {
+    sentCopies.noteFiled(this, a);
+  }
+  emptySent(a: { accountId: number }): void {
+    sentCopies.emptySent(this, a);
+  }
+  rawOf(id: number): Buffer | null {
+    return outbox.rawOf(this, id);
   }
   cancelSend(a: { accountId: number; id: number }): boolean {
     return outbox.cancelSend(this, a);

@@ -14,7 +14,7 @@ function entry(store: Store, id: number): OutboxRow | undefined {
   return store.outbox({ accountId: 1 }).find((row) => row.id === id);
 }
 
-test('a message waits out its undo window, is claimed once, and a crash leaves it as interrupted', (t) => {
+test('a message waits out its undo window, is claimed once, and after a crash only what was handed over is in doubt', (t) => {
   const disk = new TemporaryStore(t);
   const raw = Buffer.from([0, 255, 13, 10]);
   const before = Date.now();
@@ -28,19 +28,21 @@ test('a message waits out its undo window, is claimed once, and a crash leaves i
   assert.equal(disk.store.claimNextSend({ accountId: 1 }), null);
   assert.equal(disk.store.claimNextSend({ accountId: 2, now: sendAfter }), null);
   assert.deepEqual(disk.store.claimNextSend({ accountId: 1, now: sendAfter })?.raw, raw);
-  disk.store.noteHandedOver({ id });
 
-  const store = disk.reopen();
+  let store = disk.reopen();
   assert.equal(store.claimNextSend({ accountId: 1, now: sendAfter }), null);
-  const [interrupted] = store.interruptedSends({ accountId: 1 });
-  assert.equal(interrupted?.id, id);
-  assert.ok(interrupted.handed_at);
+  assert.equal(store.requeueInterrupted({ accountId: 1 }), 1);
+  assert.deepEqual(store.claimNextSend({ accountId: 1, now: sendAfter })?.raw, raw);
+  store.noteHandedOver({ id });
+
+  store = disk.reopen();
+  assert.equal(store.requeueInterrupted({ accountId: 1 }), 0);
+  assert.deepEqual(
+    store.sentCopiesDue({ accountId: 1, state: 'sending' }).map((copy) => copy.id),
+    [id],
+  );
   assert.deepEqual(store.envelopeFor(id), ['bo@x.org', 'cy@x.org']);
   assert.equal(entry(store, id)?.to_addrs, '"Low, Bo" <Bo@X.org>, cy@x.org');
-
-  store.markSendFailed({ id, error: 'not in Sent', retry: true, backoffMs: 0 });
-  store.claimNextSend({ accountId: 1 });
-  assert.equal(store.interruptedSends({ accountId: 1 })[0]?.handed_at, null);
 });
 
 test('each answer of the person counts in one state only, and only for its own mailbox', (t) => {

@@ -3,6 +3,7 @@ import type { InviteUndo, Ms, OutboxRow } from '../records.ts';
 import { Refusal } from '../refusal.ts';
 import { DRAFT_HANDED_OFF, DRAFT_OPEN } from './drafts.ts';
 import type { Store } from './index.ts';
+import { lookInSent } from './sent-copies.ts';
 
 export type { OutboxRow };
 
@@ -30,7 +31,7 @@ export interface Queued {
 }
 
 /** What a list may show. Blind recipients stand in the envelope only, which is not among these. */
-const LISTED = 'id, account_id, message_id, subject, to_addrs, thread_id, state, send_after, last_error';
+const LISTED = 'id, account_id, message_id, subject, to_addrs, thread_id, state, send_after, handed_at, last_error';
 
 export interface QueueSend {
   accountId: number;
@@ -124,6 +125,12 @@ export function envelopeFor(store: Store, id: number): string[] {
   return row ? JSON.parse(row.envelope) : [];
 }
 
+/** Null for an entry that is gone, and one whose message is held among the mail by now. */
+export function rawOf(store: Store, id: number): Buffer | null {
+  const raw = store.sql('SELECT raw FROM outbox WHERE id = ?').pluck().get(id) as Buffer | undefined;
+  return raw?.length ? raw : null;
+}
+
 export function inviteFor(store: Store, id: number): OutboxInvite | null {
   const row = store.sql('SELECT invite FROM outbox WHERE id = ?').get(id) as { invite: string | null } | undefined;
   return row?.invite ? JSON.parse(row.invite) : null;
@@ -148,11 +155,17 @@ export function claimNextSend(
 
 /** Written just before the last bytes go to the server: from then on the message may have arrived. */
 export function noteHandedOver(store: Store, a: { id: number }): void {
-  store.sql("UPDATE outbox SET handed_at = ? WHERE id = ? AND state = 'sending'").run(Date.now(), a.id);
+  store.atomic(() => {
+    store.sql("UPDATE outbox SET handed_at = ? WHERE id = ? AND state = 'sending'").run(Date.now(), a.id);
+    lookInSent(store, a.id);
+  });
 }
 
 export function markSent(store: Store, a: { id: number; note?: string | null }): void {
-  store.sql("UPDATE outbox SET state = 'sent', last_error = ? WHERE id = ?").run(a.note ?? null, a.id);
+  store.atomic(() => {
+    store.sql("UPDATE outbox SET state = 'sent', last_error = ? WHERE id = ?").run(a.note ?? null, a.id);
+    lookInSent(store, a.id);
+  });
 }
 
 export function markSendFailed(
@@ -176,13 +189,12 @@ export function markSendUnknown(store: Store, a: { id: number }): void {
   store.sql("UPDATE outbox SET state = 'unknown' WHERE id = ? AND state = 'sending'").run(a.id);
 }
 
-export function interruptedSends(
-  store: Store,
-  a: { accountId: number },
-): { id: number; message_id: string; handed_at: Ms | null }[] {
-  return store
-    .sql("SELECT id, message_id, handed_at FROM outbox WHERE account_id = ? AND state = 'sending' ORDER BY id")
-    .all(a.accountId) as { id: number; message_id: string; handed_at: Ms | null }[];
+/** What an interruption left behind before its last bytes went out has not arrived: it is due again at once. */
+export function requeueInterrupted(store: Store, a: { accountId: number }): number {
+  const { changes } = store
+    .sql("UPDATE outbox SET state = 'queued' WHERE account_id = ? AND state = 'sending' AND handed_at IS NULL")
+    .run(a.accountId);
+  return changes;
 }
 
 /** An entry as a person names it, and the one state in which the answer counts. */
@@ -204,8 +216,12 @@ export function discardSend(store: Store, a: { accountId: number; id: number }):
   return remove(store, { ...a, state: 'failed' });
 }
 
+/** On a sent entry the note is a list of those who did not get the message. */
 export function clearSendNote(store: Store, a: { accountId: number; id: number }): boolean {
-  return settleAsSent(store, { ...a, state: 'sent' });
+  const { changes } = store
+    .sql("UPDATE outbox SET last_error = NULL WHERE id = ? AND account_id = ? AND state = 'sent'")
+    .run(a.id, a.accountId);
+  return changes > 0;
 }
 
 export function resolveUnknownSend(
@@ -217,26 +233,28 @@ export function resolveUnknownSend(
 }
 
 function remove(store: Store, a: Answered): boolean {
-  const { changes } = store
-    .sql('DELETE FROM outbox WHERE id = ? AND account_id = ? AND state = ?')
-    .run(a.id, a.accountId, a.state);
-  return changes > 0;
+  if (!isIn(store, a)) return false;
+  store.atomic(() => {
+    store.sql('DELETE FROM outbox WHERE id = ?').run(a.id);
+    store.sql('DELETE FROM sent_copies WHERE outbox_id = ?').run(a.id);
+  });
+  return true;
 }
 
 function queueAgain(store: Store, a: Answered): boolean {
-  const { changes } = store
-    .sql(
-      `UPDATE outbox SET state = 'queued', send_after = ?, attempts = 0, last_error = NULL
-       WHERE id = ? AND account_id = ? AND state = ?`,
-    )
-    .run(Date.now(), a.id, a.accountId, a.state);
-  return changes > 0;
+  if (!isIn(store, a)) return false;
+  store
+    .sql("UPDATE outbox SET state = 'queued', send_after = ?, attempts = 0, last_error = NULL WHERE id = ?")
+    .run(Date.now(), a.id);
+  return true;
 }
 
-/** The note goes as well: on a sent entry it would read as a list of refused addresses. */
 function settleAsSent(store: Store, a: Answered): boolean {
-  const { changes } = store
-    .sql("UPDATE outbox SET state = 'sent', last_error = NULL WHERE id = ? AND account_id = ? AND state = ?")
-    .run(a.id, a.accountId, a.state);
-  return changes > 0;
+  if (!isIn(store, a)) return false;
+  markSent(store, a);
+  return true;
 }
+
+const isIn = (store: Store, { id, accountId, state }: Answered): boolean =>
+  store.sql('SELECT 1 FROM outbox WHERE id = ? AND account_id = ? AND state = ?').get(id, accountId, state) !==
+  undefined;

@@ -389,6 +389,24 @@ const FETCHED_WINDOW = `
 /** Whoever answered before a meeting was moved has not answered its new time. */
 const MOVED_MEETINGS = 'ALTER TABLE events ADD COLUMN asked_sequence INTEGER';
 
+/**
+ * Messages of the outbox that went to a server and are looked for in Sent. Without `due` the copy is there, and the
+ * outbox keeps the bytes only until that copy is held here. What was sent before this table came is taken to be filed:
+ * a copy that the person has deleted since must not come back.
+ */
+const SENT_COPY_TABLE = `
+  CREATE TABLE sent_copies (
+    outbox_id INTEGER PRIMARY KEY,
+    account_id INTEGER NOT NULL,
+    due INTEGER,
+    tries INTEGER NOT NULL DEFAULT 0,
+    folder TEXT
+  );
+  CREATE INDEX sent_copies_due ON sent_copies (account_id, due);
+  INSERT INTO sent_copies (outbox_id, account_id, due)
+    SELECT id, account_id, CASE state WHEN 'sending' THEN 0 END FROM outbox WHERE state IN ('sending', 'sent');
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -397,6 +415,7 @@ const MIGRATIONS: Migration[] = [
   LONG_WORK_TABLE,
   FETCHED_WINDOW,
   MOVED_MEETINGS,
+  SENT_COPY_TABLE,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
@@ -413,6 +432,7 @@ export const MAILBOX_TABLES: readonly string[] = [
   'unsettled',
   'kept_marks',
   'outbox',
+  'sent_copies',
   'rule_actions',
   'auto_sent',
   'long_work',

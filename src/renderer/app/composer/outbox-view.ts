@@ -4,60 +4,102 @@ import { $, make, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { fmtDate, shortTime } from '../../kit/words.ts';
-import { refreshOutbox } from '../list/outbox-line.ts';
-import { accountId } from '../state.ts';
+import { outboxEverywhere, refreshOutbox, waitsHere } from '../list/outbox-line.ts';
+import { accounts, addressOfMailbox } from '../state.ts';
 import { closeUndo, type Undoable, undoable } from '../undo.ts';
 import { refreshDraftCount } from './draft-count.ts';
 import { openDraft } from './drafts.ts';
 
 /** When a message goes, or what became of it. */
-export function outboxWhen({ state, last_error, send_after }: OutboxRow): string {
+export function outboxWhen({ state, last_error, send_after, handed_at }: OutboxRow): string {
   if (state === 'failed') return `could not be sent: ${last_error || 'no reason given'}`;
   if (state === 'unknown') return 'we could not tell whether this was sent';
-  if (state === 'sending') return 'going now';
+  if (state === 'sending') return handed_at ? 'waiting for your mail server to say that it has it' : 'going now';
   if (send_after <= Date.now()) return 'going shortly';
   const isToday = new Date(send_after).toDateString() === new Date().toDateString();
   return `goes at ${isToday ? shortTime(send_after) : fmtDate(send_after)}`;
 }
 
-/** Everything that has not gone yet, also what failed: no other screen holds it. */
+/** What waits in the mailbox in hand, and what went wrong in any: no other screen holds it. */
 export async function openOutbox(): Promise<void> {
-  const mailbox = accountId;
-  if (mailbox === null) return;
-  const entries = await call(vtr.outbox(mailbox)).catch(() => []);
-  if (mailbox !== accountId) return;
-  const rows = entries.filter(({ state }) => state !== 'sent').map((entry) => outboxRow(mailbox, entry));
-  $('outbox-rows').replaceChildren(...rows);
-  $('outbox-empty').hidden = rows.length > 0;
+  await drawOutbox();
   $('outbox-view').hidden = false;
   $('outbox-close').focus();
 }
 
-function outboxRow(mailbox: number, entry: OutboxRow): HTMLElement {
+async function drawOutbox(): Promise<void> {
+  const entries = await outboxEverywhere().catch(() => []);
+  const troubled = entries.filter(({ state }) => state === 'failed' || state === 'unknown');
+  const rows = [...troubled, ...entries.filter(waitsHere)].map(outboxRow);
+  $('outbox-rows').replaceChildren(...rows);
+  $('outbox-empty').hidden = rows.length > 0;
+}
+
+function outboxRow(entry: OutboxRow): HTMLElement {
   const when = make('span', 'outbox-when', outboxWhen(entry));
   const row = make('div', 'outbox-item', make('span', 'outbox-subject', entry.subject || '(no subject)'));
   if (entry.to_addrs) row.append(make('span', 'outbox-to', `to ${entry.to_addrs}`));
+  if (accounts.length > 1) row.append(make('span', 'outbox-to', `from ${addressOfMailbox(entry.account_id)}`));
   row.append(when);
-  if (entry.state !== 'queued') return row;
-  if (entry.last_error) {
+  if (entry.state === 'queued' && entry.last_error) {
     const lastTry = make('span', 'outbox-when');
     sayShort(lastTry, entry.last_error);
     row.append(lastTry);
   }
-  const button = textButton('Take it back');
-  button.addEventListener('click', async () => {
-    button.disabled = true;
-    // What the undo bar would undo besides is undone from here as well.
-    const inBar = undoable?.kind === 'send' && undoable.entryId === entry.id ? undoable : null;
-    try {
-      const tooLate = await takeBack(inBar ?? { kind: 'send', accountId: mailbox, entryId: entry.id });
-      if (tooLate) when.textContent = tooLate;
-    } catch (failure) {
-      when.textContent = messageOf(failure);
-    }
+
+  const buttons = deedsFor(entry).map(([label, deed]) => {
+    const button = textButton(label);
+    button.addEventListener('click', async () => {
+      for (const each of buttons) each.disabled = true;
+      const refusal = await deed().catch(messageOf);
+      if (refusal !== null) when.textContent = refusal;
+      else await redrawOutbox();
+    });
+    return button;
   });
-  row.append(button);
+  if (buttons.length > 0) row.append(make('div', 'outbox-deeds', ...buttons));
   return row;
+}
+
+/** Answers why nothing changed; null when it did. */
+type Deed = () => Promise<string | null>;
+
+/** What a person can do about an entry, in its own mailbox. */
+function deedsFor(entry: OutboxRow): [label: string, deed: Deed][] {
+  const { account_id: mailbox, id, state } = entry;
+  if (state === 'queued') return [['Take it back', () => takeBackFromOutbox(entry)]];
+  if (state === 'failed') {
+    const tryAgain: Deed = async () => {
+      const answer = await call(vtr.retrySend(mailbox, id));
+      return answer.queued ? null : answer.reason;
+    };
+    return [
+      ['Try again', tryAgain],
+      ['Throw it away', async () => (await call(vtr.discardSend(mailbox, id))).reason],
+    ];
+  }
+  if (state !== 'unknown') return [];
+  const settle = async (outcome: 'sent' | 'resend' | 'discard') =>
+    (await call(vtr.resolveUnknown(mailbox, id, outcome))).settled ? null : 'This was settled already.';
+  return [
+    ['It was sent', () => settle('sent')],
+    ['Send it again', () => settle('resend')],
+    ['Throw it away', () => settle('discard')],
+  ];
+}
+
+/** The row that was pressed has gone or changed, and the next one can be pressed. */
+async function redrawOutbox(): Promise<void> {
+  await Promise.all([refreshOutbox().catch(() => {}), refreshDraftCount()]);
+  if ($('outbox-view').hidden) return;
+  await drawOutbox();
+  ($('outbox-rows').querySelector('button') ?? $('outbox-close')).focus();
+}
+
+function takeBackFromOutbox({ account_id: accountId, id: entryId }: OutboxRow): Promise<string | null> {
+  // What the undo bar would undo besides is undone from here as well.
+  const inBar = undoable?.kind === 'send' && undoable.entryId === entryId ? undoable : null;
+  return takeBack(inBar ?? { kind: 'send', accountId, entryId });
 }
 
 export function closeOutbox(): void {
@@ -67,7 +109,7 @@ export function closeOutbox(): void {
 $('outbox-close').addEventListener('click', closeOutbox);
 
 $('outbox-line').addEventListener('click', (event) => {
-  if (event.target instanceof Element && event.target.closest('button, summary')) return;
+  if (event.target instanceof Element && event.target.closest('.outbox-dismiss, summary')) return;
   openOutbox().catch(() => {});
 });
 
