@@ -19,11 +19,15 @@ const queue = (live: LivePage, mailbox: number, subject: string, text = 'words')
     text,
   );
 
-/** Twice: the program may be in the middle of a flush that has passed by what was queued just now. */
+/**
+ * Twice, since the program may be in the middle of a flush that has passed by what was queued just now; and later, since
+ * it may have tried before it had its password.
+ */
 const flush = (live: LivePage, mailbox = 1) =>
   live.program.run(async ({ frame }, id) => {
-    await frame.mailbox?.flushOutbox(id);
-    await frame.mailbox?.flushOutbox(id);
+    const now = Date.now() + 3_600_000;
+    await frame.mailbox?.flushOutbox(id, { now });
+    await frame.mailbox?.flushOutbox(id, { now });
   }, mailbox);
 
 const states = (live: LivePage): Promise<Record<string, string>> =>

@@ -156,6 +156,32 @@ test('two flushes at once are one, so that a message in flight is not sent again
   assert.deepEqual([smtp.messages.length, states()], [1, ['sent']]);
 });
 
+test('what was sent is held in one place, also where Sent is new or not among the chosen folders', async (t) => {
+  const { mailbox, imap, smtp } = await setUp(t);
+  imap.folders.splice(1);
+  mailbox.setSyncedFolders(1, ['INBOX']);
+  const kept = () =>
+    mailbox.store.sql('SELECT length(raw) > 0 AS raw, envelope FROM outbox WHERE state = ?').all('sent') as object[];
+  const held = (subject: string) => mailbox.store.search({ accountId: 1, query: subject, limit: 9 }).length;
+  const arrives = async (subject: string) => {
+    const { promise, resolve } = Promise.withResolvers<number>();
+    mailbox.onSent = resolve;
+    await mailbox.send(1, { to: 'b@x.test', bcc: 'd@x.test', text: '', subject, undoMs: 0 });
+    // A fetch is under way, and the connection is its own.
+    imap.when(/^EXAMINE/, { delayMs: 300 }, 1);
+    await Promise.all([mailbox.sync(1), mailbox.flushOutbox(1), promise]);
+    return held(subject);
+  };
+  assert.equal(await arrives('first'), 1);
+  assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Sent']);
+  mailbox.setSyncedFolders(1, ['INBOX']);
+  imap.deliver('Sent', 'Subject: elsewhere\r\n\r\n');
+  assert.equal(await arrives('second'), 1);
+  assert.equal(held('elsewhere'), 0);
+  assert.deepEqual(kept(), Array(2).fill({ raw: 0, envelope: '[]' }));
+  assert.equal(smtp.messages.length, 2);
+});
+
 test('the calendar hears of an invitation that never leaves, and of one that is tried again', async (t) => {
   const { mailbox, smtp, states, lines } = await setUp(t);
   const heard: string[] = [];
