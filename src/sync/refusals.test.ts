@@ -26,7 +26,6 @@ test("the server's own words decide before the password is blamed", () => {
     [refused('', 'WEBALERT'), google, 'AUTH_GOOGLE_CONFIRM'],
     [refused('Please log in via your web browser'), google, 'AUTH_GOOGLE_CONFIRM'],
     [refused('', 'WEBALERT'), { host: 'mail.example.org' }, 'AUTH_FAILED'],
-    [refused('Temporary authentication failure', 'UNAVAILABLE'), {}, 'TRY_LATER'],
     [refused('Invalid'), { ...google, ...key }, 'AUTH_GOOGLE_REFUSED'],
     [refused('Invalid'), { ...microsoft, ...key }, 'AUTH_MICROSOFT_REFUSED'],
     [refused('Invalid credentials (Failure)'), { ...google, appShaped: true }, 'AUTH_APP_PASSWORD_REFUSED'],

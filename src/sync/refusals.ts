@@ -41,9 +41,6 @@ const FOR_NOW = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
 const NOT_FOUND = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 const TIMED_OUT = new Set(['ETIMEDOUT', 'ETIMEOUT', 'CONNECT_TIMEOUT', 'GREETING_TIMEOUT', 'UPGRADE_TIMEOUT']);
 
-/** RFC 5530: the server is at fault or at its limit, whatever the password. */
-const FOR_NOW = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
-
 /** Says what is wrong with a connection or a sign-in, and what to do about it. */
 export function explain(failure: unknown, hints: SignInHints = {}): { code: string; message: string } {
   const { host = '', viaToken = false } = hints;
@@ -51,13 +48,6 @@ export function explain(failure: unknown, hints: SignInHints = {}): { code: stri
   // Servers send these answers as a refused sign-in, though the password has nothing to do with them.
   const beside = besideThePassword(said, hints) ?? forNow(failure);
   if (beside) return beside;
-  if (FOR_NOW.has(textOf(failure, 'serverResponseCode'))) {
-    return {
-      code: 'TRY_LATER',
-      message:
-        'Your mail server cannot let you in just now. Your password is not the reason. Try again in a few minutes.',
-    };
-  }
   if (fieldOf(failure, 'authenticationFailed') === true) {
     return viaToken ? refusedKey(host) : refusedPassword(said, host, hints.appShaped === true);
   }
