@@ -46,7 +46,8 @@ async function setUp(t: TestContext) {
 test('away, each person is answered once, and no list, no program and nothing unreadable at all', async (t) => {
   const { mailbox, imap, smtp, sent, deliver, pass } = await setUp(t);
   deliver('early@example.net');
-  await pass();
+  // No pass has come by since.
+  await mailbox.sync(1);
   mailbox.setAwaySettings(1, away);
   for (const id of ['<1@x>', '<2@x>', '<3@x>'])
     deliver('Bob <bob@example.net>', [`Message-ID: ${id}`, 'References: <0@x>']);

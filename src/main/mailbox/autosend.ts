@@ -117,6 +117,7 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
   const unlessSettled =
     (kind: Kind, ask: (message: AutoMessage) => AutoVerdict): Judge =>
     (message, headers) => {
+      if (message.fetched_at <= settings[kind].since) return { send: false, reason: 'came before' };
       if (message.date_utc !== null && message.fetched_at - message.date_utc > OLD_MS) {
         return { send: false, reason: 'old' };
       }

@@ -1,11 +1,19 @@
 import type { AwayChoice, AwaySettings } from '../../bridge/operations/new-mail.ts';
 import type { ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Mailbox } from './index.ts';
+import { newestArrival } from './new-mail.ts';
 import type { AccountPref } from './prefs.ts';
 
 export interface AutoSettings {
-  ooo: { enabled: boolean; message: string; from: string; to: string; perSenderMs: number; maxPerHour: number };
-  forward: { enabled: boolean; to: string; maxPerHour: number };
+  ooo: Arrived & { message: string; from: string; to: string; perSenderMs: number };
+  forward: Arrived & { to: string };
+}
+
+interface Arrived {
+  enabled: boolean;
+  /** The newest arrival when it was switched on, or before the first day away: what came until then gets nothing. */
+  since: number;
+  maxPerHour: number;
 }
 
 export type { AwayChoice, AwaySettings };
@@ -36,12 +44,14 @@ export function autoSettings(mailbox: Mailbox, accountId: number): AutoSettings 
       message: own('oooMessage') || shared('ooo_message') || USUAL_MESSAGE,
       from: own('oooFrom'),
       to: own('oooTo'),
+      since: Math.max(Number(own('oooSince')), startOf(own('oooFrom'))),
       perSenderMs: PER_SENDER_MS,
       maxPerHour: REPLIES_PER_HOUR,
     },
     forward: {
       enabled: (own('fwdEnabled') || forwardShared('fwd_enabled')) === '1',
       to: own('fwdTo') || forwardShared('fwd_to'),
+      since: Number(own('fwdSince')),
       maxPerHour: FORWARDS_PER_HOUR,
     },
   };
@@ -72,6 +82,10 @@ export function setAwaySettings(mailbox: Mailbox, accountId: number, settings: A
   const save = (name: AccountPref, value: string) => mailbox.setAccountPref(accountId, name, value);
   // Never blank: that would be no choice, and the shared one could switch it on again.
   const word = (on: boolean) => (on ? '1' : '0');
+  const before = mailbox.autoSettings(accountId);
+  const newest = String(newestArrival(mailbox, accountId, 0) ?? 0);
+  if (settings.enabled && !before.ooo.enabled) save('oooSince', newest);
+  if (settings.forwarding?.enabled && !before.forward.enabled) save('fwdSince', newest);
 
   save('oooEnabled', word(settings.enabled));
   save('oooMessage', settings.message.slice(0, LONGEST_MESSAGE).trim());
@@ -91,6 +105,9 @@ export function oooOpen({ from, to }: { from: string; to: string }, now: number)
   if (to && today > to) return { open: false, reason: 'over' };
   return { open: true, reason: 'away' };
 }
+
+/** The moment before the day begins here; 0 without a day. */
+const startOf = (day: string): number => (day === '' ? 0 : new Date(`${day}T00:00`).getTime() - 1 || 0);
 
 function dayOf(date: Date): string {
   const two = (number: number) => String(number).padStart(2, '0');

@@ -4,8 +4,8 @@ import { testMailbox } from '../../../test/support/mailbox.ts';
 import type { AutoSettings } from './away.ts';
 
 const off: AutoSettings = {
-  ooo: { enabled: false, message: '', from: '', to: '', perSenderMs: 1, maxPerHour: 1 },
-  forward: { enabled: false, to: '', maxPerHour: 1 },
+  ooo: { enabled: false, since: 0, message: '', from: '', to: '', perSenderMs: 1, maxPerHour: 1 },
+  forward: { enabled: false, since: 0, to: '', maxPerHour: 1 },
 };
 
 test('a setup file brings settings, and neither starts nor redirects mail that the program sends by itself', (t) => {

@@ -20,6 +20,8 @@ export function accountPrefs(accountId: number) {
     oooTo: `ooo_to:${accountId}`,
     fwdEnabled: `fwd_enabled:${accountId}`,
     fwdTo: `fwd_to:${accountId}`,
+    oooSince: `ooo_since:${accountId}`,
+    fwdSince: `fwd_since:${accountId}`,
     depth: `fetch_depth:${accountId}`,
     junkFolder: `junk_folder:${accountId}`,
     trashFolder: `trash_folder:${accountId}`,
@@ -42,7 +44,7 @@ export const aliasSignatureKey = (accountId: number, aliasId: number | '*') =>
   `signature:${accountId}:${aliasId}` as const;
 
 /** Marks of how far this computer has looked: on another one they would make it skip mail. */
-const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen']);
+const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen', 'oooSince', 'fwdSince']);
 /** They make the program send mail by itself, so no file ever turns them on. */
 const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
