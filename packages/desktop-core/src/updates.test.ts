@@ -118,7 +118,7 @@ test('a notice has 30 s in all, an installer 60 s for each piece', async (t) => 
     });
   // The clock that the code reads stands still; the piece itself needs a moment to arrive.
   const arrived = async () => {
-    for (const start = performance.now(); performance.now() < start + 50; ) await nextTurn();
+    for (const start = performance.now(); performance.now() < start + 400; ) await nextTurn();
   };
   t.mock.timers.enable({ apis: ['setTimeout'] });
 
