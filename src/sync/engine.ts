@@ -318,7 +318,7 @@ export class SyncEngine {
   }
 }
 
-const delivered = ({ from, date, flags, ...message }: FetchedMessage): DeliveredMessage => ({
+export const delivered = ({ from, date, flags, ...message }: FetchedMessage): DeliveredMessage => ({
   ...message,
   fromAddr: from,
   dateUtc: date,

@@ -1,4 +1,6 @@
-import { readAside } from '../../sync/readers.ts';
+import type { Hash, MessageKey } from '@veltrane/desktop-core';
+import { delivered } from '../../sync/engine.ts';
+import { normalise } from '../../sync/normalise.ts';
 import { messageOf } from '../log.ts';
 import type { Mailbox } from './index.ts';
 
@@ -6,7 +8,10 @@ const SLICE = 25;
 /** Between two slices, so that thousands of messages do not hold up every window. */
 const PAUSE_MS = 40;
 
-/** Judges stored messages from before the fetch recorded whether a file came with them. One run at a time. */
+/**
+ * Reads stored messages anew from their bytes: those of which nobody has said yet whether a file came with them, because
+ * they are from before the fetch recorded it, or were misread. One run at a time.
+ */
 export function checkAttachmentsSoon(mailbox: Mailbox): void {
   if (!mailbox.attachmentCheck) next(mailbox, 0);
 }
@@ -14,8 +19,9 @@ export function checkAttachmentsSoon(mailbox: Mailbox): void {
 function next(mailbox: Mailbox, afterMs: number): void {
   mailbox.attachmentCheck = setTimeout(async () => {
     try {
-      const judged = await judgeSlice(mailbox);
-      if (judged > 0) return next(mailbox, PAUSE_MS);
+      const messages = mailbox.store.attachmentsUnknown({ limit: SLICE });
+      for (const message of messages) await readAnew(mailbox, message);
+      if (messages.length > 0) return next(mailbox, PAUSE_MS);
     } catch (failure) {
       mailbox.log(`the attachment check stopped: ${messageOf(failure)}`);
     }
@@ -23,13 +29,16 @@ function next(mailbox: Mailbox, afterMs: number): void {
   }, afterMs).unref();
 }
 
-async function judgeSlice({ store }: Mailbox): Promise<number> {
-  const messages = store.attachmentsUnknown({ limit: SLICE });
-  for (const { blobHash, ...key } of messages) {
-    const raw = store.getBlob(blobHash);
-    // What cannot be read has no file to offer; without an answer it would be asked about for ever.
-    const body = raw && (await readAside(raw));
-    store.setHasAttachment(key, body?.hasAttachment ?? false);
+async function readAnew({ store }: Mailbox, { blobHash, ...key }: MessageKey & { blobHash: Hash }): Promise<void> {
+  const { accountId, folder, uidvalidity, uid } = key;
+  const source = store.getBlob(blobHash);
+  const read = source && (await normalise({ uid, source }));
+  if (read && read.hasAttachment !== null) {
+    // What only the server knows stays as it is.
+    const message = { ...delivered(read), flags: null, dateUtc: null };
+    const delivery = { accountId, folder, uidvalidity, messages: [message], heldBefore: [uid] };
+    await store.deliver({ ...delivery, oldBelow: 0, completes: null });
   }
-  return messages.length;
+  // What cannot be read has no file to offer; without an answer it would be asked about for ever.
+  store.setHasAttachment(key, read?.hasAttachment ?? false);
 }

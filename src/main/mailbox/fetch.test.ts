@@ -153,3 +153,27 @@ test('mail stored before the fetch judged attachments is judged once each, with 
   while (mailbox.attachmentCheck) await new Promise((done) => setTimeout(done, 5));
   assert.deepEqual([held('uid', 'has_attachment = 1'), held('uid', 'has_attachment IS NULL')], [[7], []]);
 });
+
+test('mail that was misread is read anew from its bytes, and keeps all that was done with it', async (t) => {
+  const { mailbox, held } = await setUp(t);
+  const { store } = mailbox;
+  const source = 'From: Ann <ann@b.c>\r\nSubject: Grüße\r\nContent-Type: text/html\r\n\r\n<p>für dich';
+  const key = { accountId: 1, folder: 'INBOX', uidvalidity: 1, uid: 1, blobHash: store.putBlob(Buffer.from(source)) };
+  const known = { dateUtc: 5, flags: '["\\\\Seen"]', bodyComplete: true, hasAttachment: false };
+  store.putMessage({ ...key, ...known, subject: 'GrÃ¼ÃŸe', fromAddr: 'Ann', html: '<p>fÃ¼r', previewText: 'fÃ¼r' });
+  store.setDone({ accountId: 1, threadId: 'INBOX:1:1', done: true, at: 7 });
+  store.owe({ kind: 'find-misread', after: 0 });
+  mailbox.checkAttachmentsSoon();
+  while (mailbox.attachmentCheck) await new Promise((done) => setTimeout(done, 5));
+  assert.deepEqual(held('subject, from_addr, preview, html, date_utc, done_at, flags, has_attachment'), [
+    'Grüße',
+    'Ann <ann@b.c>',
+    'für dich',
+    '<p>für dich',
+    5,
+    7,
+    '["\\\\Seen"]',
+    0,
+  ]);
+  assert.equal(store.search({ accountId: 1, query: 'dich', limit: 9 }).length, 1);
+});

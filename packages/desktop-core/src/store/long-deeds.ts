@@ -1,3 +1,4 @@
+import { seemsMisread } from '../content/misread.ts';
 import type { Hash } from '../records.ts';
 import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
@@ -9,6 +10,8 @@ import { unindexWhere } from './search-index.ts';
 const PORTION = 200;
 /** Small rows in a portion: all that is done with them is to look, or to delete them. */
 const LOOKED_THROUGH = 2_000;
+/** Messages whose HTML is looked through in one portion. */
+const READ_THROUGH = 50;
 /** Message bytes that are deleted in one portion: each is written over. */
 const BYTES_PORTION = 2 * 1024 * 1024;
 /** Pages of the search index that are written anew in one portion. */
@@ -55,6 +58,18 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
       if (gone.changes === LOOKED_THROUGH) return work;
     }
     return { kind: 'clear-up' };
+  },
+
+  'find-misread'(store, { after }) {
+    const rows = store
+      .sql(`
+        SELECT rowid, concat_ws(' ', subject, from_addr, to_addrs, cc_addrs, preview, html) AS words
+        FROM messages WHERE rowid > ? ORDER BY rowid LIMIT ${READ_THROUGH}`)
+      .all(after) as { rowid: number; words: string }[];
+    const mark = store.sql('UPDATE messages SET has_attachment = NULL WHERE rowid = ? AND blob_hash IS NOT NULL');
+    for (const { rowid, words } of rows) if (seemsMisread(words)) mark.run(rowid);
+    const last = rows.at(-1);
+    return last ? { kind: 'find-misread', after: last.rowid } : null;
   },
 
   'clear-up'(store, { after = '' }) {

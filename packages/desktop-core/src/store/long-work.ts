@@ -20,6 +20,8 @@ export interface LongWorks {
   'drop-messages': { accountId: number; folder: string; uids: number[] };
   /** All that is left of a mailbox whose own row has gone. */
   'forget-mailbox': { accountId: number };
+  /** Mail that an earlier version read in a wrong charset, or not to its end, is marked to be read anew. */
+  'find-misread': { after: number };
   /** Makes what was deleted unreadable in the file: bytes that no message names, words in the index, then the log. */
   'clear-up': { after?: Hash };
   'clear-index': { begun: boolean };

@@ -407,6 +407,12 @@ const SENT_COPY_TABLE = `
     SELECT id, account_id, CASE state WHEN 'sending' THEN 0 END FROM outbox WHERE state IN ('sending', 'sent');
 `;
 
+/** Mail read by earlier versions is looked through once for what they misread. */
+const MISREAD_MAIL = `
+  INSERT INTO long_work (account_id, work)
+  SELECT NULL, '{"kind":"find-misread","after":0}' WHERE EXISTS (SELECT 1 FROM messages);
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -416,6 +422,7 @@ const MIGRATIONS: Migration[] = [
   FETCHED_WINDOW,
   MOVED_MEETINGS,
   SENT_COPY_TABLE,
+  MISREAD_MAIL,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
