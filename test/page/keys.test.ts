@@ -193,3 +193,21 @@ test('the right-click menu acts on the row that was pointed at, wherever it is b
   await pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 1, inBin: false } });
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
 });
+
+test('a folder gets the name that was typed, and no place inside another by it', async () => {
+  await using live = await LivePage.withMail();
+  const rename = async (name: string) => {
+    await pushed(live, 'vtr:context-action', { action: 'folder:rename', hint: { folder: 'Clients' } });
+    await live.until(() => document.activeElement?.matches('#ask-bar input'));
+    await live.run((_page, typed) => {
+      document.execCommand('selectAll');
+      document.execCommand('insertText', false, typed);
+    }, name);
+    await live.press('Enter');
+  };
+  await rename('Old/Clients');
+  await live.until(({ $ }) => $('sync-alert-why').textContent?.includes('cannot hold “/”'));
+  await rename('Customers');
+  await live.until(() => document.querySelector('[data-folder="Customers"]'));
+  assert.ok(live.imap.folder('Customers'));
+});

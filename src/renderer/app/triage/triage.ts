@@ -10,7 +10,7 @@ import { refreshList } from '../list/refresh.ts';
 import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { acctOf, conversationKey, rowKeyOf } from '../row-keys.ts';
-import { items, openIndex, type Row } from '../state.ts';
+import { folderKinds, items, openIndex, type Row } from '../state.ts';
 import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
 import { afterLeaving, type LeavingPlan, leavingPlan } from './leaving.ts';
 
@@ -113,7 +113,7 @@ export const notJunk = (row: Conversation): Promise<void> =>
 const JUNK_NAME = /(?:^|[/.])(?:junk|spam|junk e-?mail|junk mail|bulk mail)$/i;
 
 /** The reader then offers the way back. */
-export const isJunkFolder = (name: string): boolean => JUNK_NAME.test(name);
+export const isJunkFolder = (name: string): boolean => folderKinds.get(name) === 'junk' || JUNK_NAME.test(name);
 
 export async function muteConversation(row: Conversation, on: boolean): Promise<void> {
   if (on) {
