@@ -43,6 +43,7 @@ async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
 async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
   const before = store.threadCounts(triage(mailbox, accountId)).yours;
+  const wasRefilling = store.refilling().lists > 0;
   const { fetched = 0, incoming = 0 } = await mailbox.sync(accountId, { deep: true });
   const count = store.threadCounts(triage(mailbox, accountId)).yours;
 
@@ -50,7 +51,8 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Prom
   if (fetched > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
 
   const added = count - before;
-  if (added <= 0) return;
+  // While lists are filled anew, mail turns up in them that came long ago.
+  if (added <= 0 || wasRefilling || store.refilling().lists > 0) return;
   const [newest] = store.threads({ ...triage(mailbox, accountId), state: 'yours', limit: 1 });
   frame.notifier?.arrived({
     accountId,

@@ -28,6 +28,8 @@ export interface InboxPage {
   /** There are more than these. */
   capped: boolean;
   limit: number;
+  /** Messages that lists do not know yet: what they read was damaged and is being made anew. */
+  refilling: number;
 }
 
 export interface InboxView {
@@ -66,6 +68,8 @@ export interface SearchResult {
   limit: number;
   /** For a query about attachments: stored messages not yet judged, which it cannot find. Otherwise 0. */
   unchecked: number;
+  /** Messages that the search does not know yet: its index was damaged and is being made anew. */
+  refilling: number;
 }
 
 export interface RichBody {

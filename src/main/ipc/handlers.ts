@@ -1,6 +1,7 @@
-import { explainFileFault } from '@veltrane/desktop-core';
+import { explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
 import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
+import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { storePath } from '../places.ts';
 
@@ -24,8 +25,10 @@ export const safely =
     }
   };
 
+const MENDED = new Refusal('MENDED', 'Part of your mail file was damaged and has been made anew. Try that again.');
+
 function refused(failure: unknown): ReplyEnvelope<never> {
-  const fault = explainFileFault(failure, storePath());
+  const fault = frame.store?.mend(failure) ? MENDED : explainFileFault(failure, storePath());
   if (fault) tagged('files')(messageOf(failure));
   const { detail }: { detail?: unknown } = Object(failure);
   const { code, message }: { code?: unknown; message?: unknown } = fault ?? Object(failure);

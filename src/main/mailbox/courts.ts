@@ -27,7 +27,14 @@ export function inbox(mailbox: Mailbox, accountId: number, ask: InboxAsk): Inbox
   const counts = store.threadCounts(where);
   const later = store.snoozedCount(where);
   const threads = store.threads({ ...where, state, limit: limit + 1, snoozed, starred, sort });
-  return { counts, later, threads: threads.slice(0, limit), capped: threads.length > limit, limit };
+  return {
+    counts,
+    later,
+    threads: threads.slice(0, limit),
+    capped: threads.length > limit,
+    limit,
+    refilling: store.refilling().lists,
+  };
 }
 
 export function triageSkips(mailbox: Mailbox, accountId: number): string[] {

@@ -19,6 +19,7 @@ export function search({ store }: Mailbox, accountId: number, query: string): Se
     capped: rows.length > MOST_HITS,
     limit: MOST_HITS,
     unchecked: parseQuery(query).filters.attachment ? store.attachmentsUnknownCount(accountId) : 0,
+    refilling: store.refilling().search,
   };
 }
 

@@ -1,5 +1,7 @@
 import type BetterSqlite3 from 'better-sqlite3';
+import { faultKind } from '../file-faults.ts';
 import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
+import { messageOf } from '../refusal.ts';
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
@@ -12,8 +14,9 @@ import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts'
 import * as drafts from './drafts.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
-import type { FolderAsk, LongWork } from './long-work.ts';
+import type { FolderAsk, LongWork, Refilling } from './long-work.ts';
 import * as longWork from './long-work.ts';
+import { mend } from './mending.ts';
 import type { MessageRow, PutMessage } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
@@ -36,6 +39,9 @@ export interface StoreOptions {
   accountServices?: string[];
 }
 
+/** After damage in the mail itself. */
+const MENDING_PAUSE_MS = 60_000;
+
 /**
  * The local store: one SQLite file, one connection, synchronous calls.
  *
@@ -46,6 +52,7 @@ export class Store {
   readonly db: BetterSqlite3.Database;
   readonly attachment: ServiceAttachment;
   readonly #upkeep: Upkeep;
+  #notAgainBefore = 0;
   readonly #statements = new Map<string, BetterSqlite3.Statement>();
 
   constructor(path: string, options: StoreOptions = {}) {
@@ -70,7 +77,7 @@ export class Store {
     return statement;
   }
 
-  /** Commits when `fn` returns, rolls back and passes the failure on when it throws. Never nests. */
+  /** Commits when `fn` returns, rolls back and passes the failure on when it throws; see `atomic`. Never nests. */
   transaction<T>(fn: () => T): T {
     if (this.db.inTransaction) throw new Error('A store transaction was opened inside another one.');
     return this.atomic(() => {
@@ -83,12 +90,44 @@ export class Store {
   /**
    * Several statements that hold together: a transaction of their own, or a part of the caller's, who then must not
    * go on after a failure. No savepoint is set: each makes the search index write out what it has gathered.
+   *
+   * `fn` runs a second time when the first came upon damage that could be mended.
    */
   atomic<T>(fn: () => T): T {
     if (this.db.inTransaction) return fn();
-    const answer = this.db.transaction(fn).immediate();
+    const answer = this.#mending(() => this.db.transaction(fn).immediate());
     this.#upkeep.soon();
     return answer;
+  }
+
+  #mending<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (failure) {
+      if (this.db.inTransaction || !this.mend(failure)) throw failure;
+      return work();
+    }
+  }
+
+  /** After a failure: whether it came from damage that is mended now, so that the same can be tried again. */
+  mend(failure: unknown): boolean {
+    // Looking through the file takes a moment, and where nothing could be mended the next failure has the same cause.
+    if (faultKind(failure) !== 'damaged' || performance.now() < this.#notAgainBefore) return false;
+    let mended: string[] = [];
+    try {
+      mended = mend(this, failure);
+    } catch (another) {
+      console.error('[store] the damaged file could not be mended:', messageOf(another));
+    }
+    console.error(`[store] ${messageOf(failure)}; made anew: ${mended.join(', ') || 'nothing'}`);
+    if (mended.length === 0) this.#notAgainBefore = performance.now() + MENDING_PAUSE_MS;
+    else this.#upkeep.soon();
+    return mended.length > 0;
+  }
+
+  /** Messages that lists and search do not know yet, because what they read was damaged and is being made anew. */
+  refilling(): Refilling {
+    return longWork.refilling(this);
   }
 
   secrets(backend: SecretBackend): SecretStore {
@@ -218,16 +257,16 @@ export class Store {
   }
 
   folders(a: { accountId: number }): FolderRow[] {
-    return lists.folders(this, a);
+    return this.#mending(() => lists.folders(this, a));
   }
   threadCounts(a: ListAsk): CourtCounts {
-    return lists.threadCounts(this, a);
+    return this.#mending(() => lists.threadCounts(this, a));
   }
   snoozedCount(a: ListAsk): number {
-    return lists.snoozedCount(this, a);
+    return this.#mending(() => lists.snoozedCount(this, a));
   }
   threads(a: ThreadsAsk): ThreadRow[] {
-    return lists.threads(this, a);
+    return this.#mending(() => lists.threads(this, a));
   }
   presentThread(a: { accountId: number; threadId: string }): string {
     return presentThread(this, a);
@@ -236,7 +275,7 @@ export class Store {
     return lists.threadMessages(this, a);
   }
   recentlyDone(a: { accountId: number }): DoneRow[] {
-    return lists.recentlyDone(this, a);
+    return this.#mending(() => lists.recentlyDone(this, a));
   }
   setDone(a: { accountId: number; threadId: string; done: boolean; at?: Ms }): boolean {
     return lists.setDone(this, a);
@@ -248,7 +287,7 @@ export class Store {
     return lists.snooze(this, a);
   }
   search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
-    return search.search(this, a);
+    return this.#mending(() => search.search(this, a));
   }
 
   queueSend(a: QueueSend): Queued {

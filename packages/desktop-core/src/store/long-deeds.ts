@@ -1,10 +1,12 @@
+import { parseMessage } from '../content/message-text.ts';
 import { seemsMisread } from '../content/misread.ts';
-import type { Hash } from '../records.ts';
+import type { Hash, MessageKey } from '../records.ts';
 import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
 import { keepMarks } from './messages.ts';
 import { MAILBOX_TABLES } from './schema.ts';
 import { unindexWhere } from './search-index.ts';
+import { THREAD_KEY } from './threading.ts';
 
 /** Messages in a portion: it takes about 20 ms, and whoever else wants to write waits for it. */
 const PORTION = 200;
@@ -16,6 +18,8 @@ const READ_THROUGH = 50;
 const BYTES_PORTION = 2 * 1024 * 1024;
 /** Pages of the search index that are written anew in one portion. */
 const INDEX_PORTION = 200;
+/** Messages whose bytes are read in one portion. */
+const READ_PORTION = 25;
 
 /** How each kind of long work is done, a portion at a time. */
 export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
@@ -105,6 +109,44 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     return joined ? { kind: 'clear-index', begun: true } : { kind: 'clear-log' };
   },
 
+  'refill-lists'(store, { below, left }) {
+    const rows = store
+      .sql(`
+        SELECT rowid, account_id AS accountId, ${THREAD_KEY} AS threadId FROM messages NOT INDEXED
+        WHERE rowid < ? ORDER BY rowid DESC LIMIT ${PORTION}`)
+      .all(below) as { rowid: number; accountId: number; threadId: string }[];
+    const note = store.sql('INSERT INTO unsettled (account_id, thread_id) VALUES (?, ?)');
+    for (const { accountId, threadId } of rows) note.run(accountId, threadId);
+    const last = rows.at(-1);
+    return last ? { kind: 'refill-lists', below: last.rowid, left: Math.max(0, left - rows.length) } : null;
+  },
+
+  'refill-index': {
+    async ahead(store, { below, left }) {
+      const rows = store
+        .sql(`
+          SELECT rowid, account_id AS accountId, folder, uidvalidity, uid, subject, from_addr AS sender, blob_hash AS hash
+          FROM messages NOT INDEXED WHERE rowid < ? ORDER BY rowid DESC LIMIT ${READ_PORTION}`)
+        .all(below) as (MessageKey & {
+        rowid: number;
+        subject: string | null;
+        sender: string | null;
+        hash: Hash | null;
+      })[];
+      const texts: string[] = [];
+      for (const { hash } of rows) texts.push(await textOf(store, hash));
+      return () => {
+        for (const [index, { hash, ...row }] of rows.entries()) {
+          if (hash === null || store.getMessage(row)?.blob_hash !== hash) continue;
+          const { subject, sender } = row;
+          store.indexMessage({ ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
+        }
+        const last = rows.at(-1);
+        return last ? { kind: 'refill-index', below: last.rowid, left: Math.max(0, left - rows.length) } : null;
+      };
+    },
+  },
+
   'clear-log': {
     ahead(store) {
       store.db.pragma('wal_checkpoint(TRUNCATE)');
@@ -112,6 +154,13 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     },
   },
 };
+
+/** Empty for a message that cannot be read: its subject and sender are found all the same. */
+async function textOf(store: Store, hash: Hash | null): Promise<string> {
+  const raw = hash && store.getBlob(hash);
+  const message = raw ? await parseMessage(raw).catch(() => null) : null;
+  return message?.text ?? '';
+}
 
 /** Joins pieces of the search index, writing about so many pages anew. Answers whether there was anything to join. */
 export function joinIndex(store: Store, pages: number): boolean {

@@ -26,6 +26,15 @@ export interface LongWorks {
   'clear-up': { after?: Hash };
   'clear-index': { begun: boolean };
   'clear-log': object;
+  /** Lists and sums, or the search index, were damaged and emptied: mail stored below this row is still to be put in. */
+  'refill-lists': Refill;
+  'refill-index': Refill;
+}
+
+interface Refill {
+  below: number;
+  /** Messages still to be looked at. */
+  left: number;
 }
 
 export type WorkKind = keyof LongWorks;
@@ -69,6 +78,21 @@ export function owe(store: Store, work: LongWork): void {
 /** Whether what is held of this folder is being changed: nothing may be fetched into it meanwhile. */
 export function isAtWork(store: Store, ask: FolderAsk): boolean {
   return owed(store).some(({ work }) => accountOf(work) === ask.accountId && foldersOf(work).includes(ask.folder));
+}
+
+/** Messages still to be looked at. 0: nothing is missing. */
+export interface Refilling {
+  lists: number;
+  search: number;
+}
+
+export function refilling(store: Store): Refilling {
+  const left = (kind: WorkKind) =>
+    owed(store).reduce(
+      (most, { work }) => (work.kind === kind && 'left' in work ? Math.max(most, work.left, 1) : most),
+      0,
+    );
+  return { lists: left('refill-lists'), search: left('refill-index') };
 }
 
 /** In the order in which it came to be owed. */

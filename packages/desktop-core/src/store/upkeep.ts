@@ -36,7 +36,8 @@ export class Upkeep {
           this.#store.db.open && (this.#shortenLog() || (await this.#work()) || joinIndex(this.#store, INDEX_STEP));
       } catch (failure) {
         // Nothing is lost by it, and the next write tries again.
-        console.error('[store] upkeep failed:', messageOf(failure));
+        if (this.#store.mend(failure)) more = true;
+        else console.error('[store] upkeep failed:', messageOf(failure));
       }
       this.#planned = false;
       if (more) this.soon();
@@ -72,6 +73,7 @@ export class Upkeep {
       this.#release(({ ask }) => !isAtWork(this.#store, ask));
     } catch (failure) {
       if (!this.#store.db.open) return false;
+      if (this.#store.mend(failure)) return true;
       console.error(`[store] could not ${next.work.kind}:`, messageOf(failure));
       this.#failed.add(accountId);
       this.#release(({ ask }) => ask.accountId === accountId, failure);

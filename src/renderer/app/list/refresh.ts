@@ -36,6 +36,16 @@ export function refreshList(): Promise<void> {
   return newestRefresh;
 }
 
+/** How often a list that is being rebuilt is looked at again. */
+const REBUILT_MS = 2000;
+
+function refreshSoon(): void {
+  const mine = refreshes;
+  setTimeout(() => {
+    if (mine === refreshes) refreshList().catch(() => {});
+  }, REBUILT_MS);
+}
+
 /** Nothing that was on screen can be pressed any more, and nothing on its way is painted. */
 export function emptyList(): void {
   refreshes += 1;
@@ -98,10 +108,14 @@ async function readSearch(query: string): Promise<() => void> {
   const answers = await askMailboxes((id) => vtr.searchMail(id, query));
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.hits } })));
   const unchecked = sumOver(answers, ({ got }) => got.unchecked);
+  const refilling = Math.max(...answers.map(({ got }) => got.refilling));
   return () => {
     paintCourtHeading();
     paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
-    if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
+    if (refilling > 0) {
+      noteAboveList(`The search is being rebuilt — ${counted(refilling, 'message')} to go.`);
+      refreshSoon();
+    } else if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
     else if (unchecked > 0) {
       noteAboveList(`Still checking older mail for attachments — ${counted(unchecked, 'message')} to go.`);
     }
@@ -115,6 +129,7 @@ async function readCourt(): Promise<() => void> {
   const view = { folder: unified() ? null : folder, sort: arrangement.sort };
   const answers = await askMailboxes((id) => vtr.inbox(id, state, view));
   const { rows, capped, limit } = joinPages(answers.map(({ id, got }) => ({ id, got: { ...got, rows: got.threads } })));
+  const refilling = Math.max(...answers.map(({ got }) => got.refilling));
   return () => {
     const full = COUNTED.filter((court) =>
       paintCount(
@@ -128,7 +143,10 @@ async function readCourt(): Promise<() => void> {
     );
     paintCourtHeading();
     paintRows(rows, COURT_WORDS[state].empty);
-    if (capped) {
+    if (refilling > 0) {
+      noteAboveList(`Your lists are being rebuilt — ${counted(refilling, 'message')} to go.`);
+      refreshSoon();
+    } else if (capped) {
       noteAboveList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
     }
     // A folder is seen through one court at a time, and its mail can be in another.

@@ -1,0 +1,152 @@
+import type BetterSqlite3 from 'better-sqlite3';
+import { faultKind } from '../file-faults.ts';
+import type { Store } from './index.ts';
+import type { LongWork } from './long-work.ts';
+
+/*
+ * A damaged page makes every write that comes by it fail, and so ends fetching for good. What the lost page held can be
+ * worked out again where it is an index, a list or a sum: it is made anew, empty, and filled from the stored mail.
+ */
+
+/** What is worked out from the stored mail, and the work that does it again. */
+const DERIVED: readonly { tables: readonly string[]; refilledBy: LongWork['kind'] & `refill-${string}` }[] = [
+  { tables: ['conversations', 'tallies', 'unsettled', 'left_out'], refilledBy: 'refill-lists' },
+  { tables: ['search_map', 'message_search'], refilledBy: 'refill-index' },
+];
+
+/** Settings of the search index, which go with it. */
+const INDEX_SETTINGS = ['automerge', 'usermerge', 'crisismerge', 'pgsz'];
+
+/** A table that is damaged, or one of its indexes. */
+interface Damage {
+  table: string;
+  index: string | null;
+}
+
+/**
+ * Makes anew what is damaged and can be worked out again. Answers what that was: nothing when the failure has another
+ * cause, or when the damage lies in the mail itself.
+ */
+export function mend(store: Store, failure: unknown): string[] {
+  if (faultKind(failure) !== 'damaged') return [];
+  const { db } = store;
+  const before = schemaVersion(db);
+  // Not in the transaction: after coming upon damage it would refuse every write.
+  const damaged = findDamage(db);
+  const settings = indexSettings(db);
+  // The index's own word for contents that make no sense, on pages that can be read.
+  const { code }: { code?: unknown } = Object(failure);
+  if (code === 'SQLITE_CORRUPT_VTAB') damaged.push({ table: 'message_search', index: null });
+  // Only so can a damaged table be let go of: to delete it, its pages would have to be read.
+  db.unsafeMode(true);
+  try {
+    return db
+      .transaction(() => (schemaVersion(db) === before ? makeAnew(store, damaged, settings) : ['by another thread']))
+      .immediate();
+  } finally {
+    db.pragma('writable_schema = RESET');
+    db.unsafeMode(false);
+  }
+}
+
+const schemaVersion = (db: BetterSqlite3.Database): number => Number(db.pragma('schema_version', { simple: true }));
+
+function makeAnew(store: Store, damaged: Damage[], settings: Settings): string[] {
+  const { db } = store;
+  const mended = new Set<string>();
+  for (const { tables, refilledBy } of DERIVED) {
+    if (!damaged.some(({ table }) => tables.includes(table))) continue;
+    for (const table of tables) makeTableAnew(db, table, settings);
+    const { below, left } = db
+      .prepare('SELECT COALESCE(MAX(rowid), 0) + 1 AS below, COUNT(*) AS left FROM messages NOT INDEXED')
+      .get() as { below: number; left: number };
+    store.owe({ kind: refilledBy, below, left });
+    mended.add(tables.join(', '));
+  }
+  for (const { table, index } of damaged) {
+    if (index === null || DERIVED.some(({ tables }) => tables.includes(table))) continue;
+    makeIndexAnew(db, table, index);
+    mended.add(index);
+  }
+  return [...mended];
+}
+
+function findDamage(db: BetterSqlite3.Database): Damage[] {
+  const tables = db
+    .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND rootpage > 0")
+    .pluck()
+    .all() as string[];
+  const trees = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'index' AND rootpage = ?").pluck();
+  return tables.flatMap((table): Damage[] => {
+    const own = { table: table.replace(/^(message_search)_.*/, '$1'), index: null };
+    try {
+      const said = db.pragma(`quick_check("${table}")`) as { quick_check: string }[];
+      const text = said.map((row) => row.quick_check).join('\n');
+      if (text === 'ok') return [];
+      const indexes = new Set([...text.matchAll(/^Tree (\d+) /gm)].map(([, root]) => trees.get(Number(root))));
+      for (const [, name] of text.matchAll(/ index (\S+)$/gm)) indexes.add(name);
+      return [...indexes].map((index) => (typeof index === 'string' ? { table: own.table, index } : own));
+    } catch {
+      return [own];
+    }
+  });
+}
+
+/** Forgets the damaged one without reading it. Its pages stay in the file, unused. */
+function makeTableAnew(db: BetterSqlite3.Database, table: string, settings: Settings): void {
+  const made = db
+    .prepare('SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL AND type <> ? ORDER BY type DESC')
+    .pluck()
+    .all(table, 'trigger') as string[];
+  changeSchema(db, () => {
+    db.prepare("DELETE FROM sqlite_schema WHERE tbl_name = ? AND type <> 'trigger'").run(table);
+    if (table === 'message_search') db.exec("DELETE FROM sqlite_schema WHERE tbl_name GLOB 'message_search_*'");
+  });
+  for (const sql of made) db.exec(sql);
+  if (table !== 'message_search') return;
+  for (const [name, value] of settings) {
+    db.prepare('INSERT INTO message_search (message_search, rank) VALUES (?, ?)').run(name, value);
+  }
+}
+
+type Settings = [name: string, value: unknown][];
+
+/** None when they are damaged themselves: the index then works a little slower. */
+function indexSettings(db: BetterSqlite3.Database): Settings {
+  try {
+    // The index takes whole numbers only.
+    const setting = db.prepare('SELECT v FROM message_search_config WHERE k = ?').pluck().safeIntegers();
+    return INDEX_SETTINGS.flatMap((name) => {
+      const value = setting.get(name);
+      return value === undefined ? [] : [[name, value]];
+    });
+  } catch {
+    return [];
+  }
+}
+
+function makeIndexAnew(db: BetterSqlite3.Database, table: string, index: string): void {
+  const sql = db.prepare('SELECT sql FROM sqlite_schema WHERE name = ?').pluck().get(index);
+  if (typeof sql === 'string') {
+    changeSchema(db, () => db.prepare('DELETE FROM sqlite_schema WHERE name = ?').run(index));
+    db.exec(sql);
+    return;
+  }
+  // The one behind a primary key cannot be made by itself: it takes over the pages of another that is made like it.
+  const columns = db.prepare('SELECT name FROM pragma_index_info(?)').pluck().all(index) as string[];
+  db.exec(`CREATE INDEX made_anew ON "${table}" (${columns.map((column) => `"${column}"`).join(', ')})`);
+  changeSchema(db, () =>
+    db.exec(`
+      UPDATE sqlite_schema SET rootpage = (SELECT rootpage FROM sqlite_schema WHERE name = 'made_anew')
+      WHERE name = '${index}';
+      DELETE FROM sqlite_schema WHERE name = 'made_anew';`),
+  );
+}
+
+function changeSchema(db: BetterSqlite3.Database, change: () => void): void {
+  db.pragma('writable_schema = ON');
+  change();
+  // Every connection then reads the schema anew.
+  db.pragma(`schema_version = ${schemaVersion(db) + 1}`);
+  db.pragma('writable_schema = RESET');
+}
