@@ -6,12 +6,11 @@ import { app, type BrowserWindow } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
 import { ACCOUNT_SERVICE } from './config.ts';
 import { notifySettings, quietWindow, reminderLead } from './desktop/notify-settings.ts';
-import { openExternally } from './desktop/open-externally.ts';
 import { intentFromArgv, setJumpList, syncOnWake } from './desktop/os.ts';
 import { closeToTray } from './desktop/tray.ts';
 import { initCrashReporter, watchFaults } from './faults.ts';
 import { sweep as sweepAttachmentPreviews } from './files/preview.ts';
-import { built, frame } from './frame.ts';
+import { frame } from './frame.ts';
 import { actOnArguments, claimAttachScheme, claimMailto } from './intents.ts';
 import { registerIpc } from './ipc/index.ts';
 import { messageOf, tagged } from './log.ts';
@@ -21,6 +20,7 @@ import { poll, restartPoll, showSent } from './poll.ts';
 import { writePreference } from './preferences.ts';
 import { quit } from './quit.ts';
 import { services } from './services.ts';
+import { reopenLostWindow } from './windows/lost-window.ts';
 import { openMainWindow, showWindow } from './windows/main-window.ts';
 import { broadcast, send } from './windows/push.ts';
 import { CSP, hardenApp } from './windows/window.ts';
@@ -44,6 +44,7 @@ export function boot(): void {
   servePages(PAGES, CSP);
   initCrashReporter();
   watchFaults();
+  reopenLostWindow();
   sweepAttachmentPreviews();
 
   frame.store = openStore();
@@ -56,8 +57,8 @@ export function boot(): void {
   registerIpc();
 
   const startHidden = intentFromArgv(process.argv) === 'hidden';
-  const window = openMainWindow({ stateDir: dataFolder(), startHidden });
-  wireMainWindow(window);
+  const window = openMainWindow({ startHidden });
+  putInUpdateSoon(window);
   startNotifier();
   services.installMenu({
     ...menuActions,
@@ -217,34 +218,11 @@ function startSubscriptions(store: Store): void {
   }
 }
 
-function wireMainWindow(window: BrowserWindow): void {
-  if (frame.waitingAtStart) {
-    window.webContents.once('did-finish-load', () =>
-      setTimeout(() => frame.updateMoments?.putInWaiting(), WAITING_UPDATE_MS).unref(),
-    );
-  }
-  services.installContextMenu(window, {
-    hint: () => frame.lastContextHint,
-    send: (action, hint) => send('vtr:context-action', { action, hint }),
-    openExternal: openExternally,
-  });
-  // The draft being typed is on disk whenever the person turns away from the window.
-  const writeDraft = (): void => {
-    built('drafts').flush();
-  };
-  window.on('blur', writeDraft);
-  window.on('hide', writeDraft);
-  window.on('minimize', writeDraft);
-  const page = window.webContents;
-  const pageGone = (): void => {
-    built('drafts').pageGone(page.id);
-  };
-  // Loading again ends a page as well, and the composer in it.
-  page.on('did-navigate', pageGone);
-  page.on('render-process-gone', (_event, { reason }) => {
-    pageGone();
-    tagged('drafts')('the page went away holding a composer:', reason);
-  });
+function putInUpdateSoon(window: BrowserWindow): void {
+  if (!frame.waitingAtStart) return;
+  window.webContents.once('did-finish-load', () =>
+    setTimeout(() => frame.updateMoments?.putInWaiting(), WAITING_UPDATE_MS).unref(),
+  );
 }
 
 function startNotifier(): void {

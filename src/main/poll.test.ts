@@ -12,6 +12,8 @@ import { checkMinutes, poll } from './poll.ts';
 let waiting: Map<number, number>;
 let told: unknown[];
 let pace: string | null;
+/** Messages that lists do not show yet, since they are being rebuilt. */
+let refilling: number;
 let sync: (accountId: number) => Promise<{ fetched: number; incoming: number }>;
 
 beforeEach(() => {
@@ -21,7 +23,9 @@ beforeEach(() => {
   ]);
   told = [];
   pace = null;
+  refilling = 0;
   frame.store = {
+    refilling: () => ({ lists: refilling, search: 0 }),
     threadCounts: ({ accountId, skipFolders }: { accountId: number; skipFolders: string[] }) => ({
       yours: (waiting.get(accountId) ?? 0) + (skipFolders.includes('Trash') ? 0 : 100),
     }),
@@ -63,6 +67,8 @@ test('a person hears of new mail only when more conversations wait on them', asy
   assert.deepEqual(await toldAfter(0, 12), [8, arrived]);
   assert.deepEqual(await toldAfter(1, 12), [9, arrived, { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' }]);
   assert.deepEqual(await toldAfter(3, 12), [12, arrived, { ...notice, count: 7, added: 3, from: null }]);
+  refilling = 1;
+  assert.deepEqual(await toldAfter(500, 12), [512, arrived], 'it came long ago');
 });
 
 test('a fetch that fails is one line in the log', async (t) => {

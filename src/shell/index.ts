@@ -64,6 +64,9 @@ export type Notification = Electron.Notification;
 /** What checks may steer and look at. Undefined under Electron. */
 export const testing = real ? undefined : standIn.testing;
 
+/** See the stand-in. Electron draws its windows itself, and ends with them. */
+export const onScreenLost: typeof standIn.onScreenLost = real ? () => {} : standIn.onScreenLost;
+
 /** The settings that a page really runs under; undefined where the shell does not tell. */
 export function lastWebPreferences(contents: WebContents): Electron.WebPreferences | undefined {
   if ('preferences' in contents) return contents.preferences as Electron.WebPreferences;

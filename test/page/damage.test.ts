@@ -1,8 +1,31 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
+import { until } from '../support/program.ts';
+
+test('when the system ends what draws the windows, they come back with the draft, and once more is said', async () => {
+  await using live = await LivePage.withMail();
+  const killEngine = () => {
+    const lock = readlinkSync(join(live.computer.data, 'engine/SingletonLock'));
+    process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+  };
+  const before = await live.program.run(({ frame }) => frame.mainWindow?.id);
+  await live.run(({ openComposer, $ }) => {
+    openComposer({ subject: 'being written' });
+    $('c-subject').dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await live.until(async ({ call }) => (await call(vtr.draftCounts(1))).open === 1);
+  killEngine();
+  await until(() => live.program.run(({ frame }, old) => frame.mainWindow?.id !== old, before));
+  await live.program.loaded();
+  await live.until(({ items, recovered }) => items.length > 0 && recovered[0]?.subject === 'being written');
+
+  killEngine();
+  assert.equal(await live.program.exited, 0);
+  assert.match(live.program.output, /^Mail has to close\nThe system ended Chromium, /m);
+});
 
 test('a mail file that is gone or empty is missed, and its log with the newest draft is kept', async () => {
   await using live = await LivePage.withMail();

@@ -39,7 +39,7 @@ export function explainFileFault(failure: unknown, store: string): Refusal | nul
     case 'forbidden':
       return new Refusal(
         'NOT_ALLOWED',
-        `Mail is not allowed to write there. Allow it in the properties of the folder of ${file}, or choose another place.`,
+        `Mail is not allowed to write there. Allow it in the properties of the folder of ${file}, then try again.`,
       );
     case 'failing':
       return new Refusal(

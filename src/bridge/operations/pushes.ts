@@ -13,7 +13,8 @@ export interface Pushes {
   /** `fetched` is how much of it others wrote. 0: something changed, and nobody is told of new mail. */
   'vtr:mail-arrived': { accountId: number; fetched: number };
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
-  'vtr:draft-trouble': { saving: false; message: string };
+  /** A draft could not be written, or after that everything is. */
+  'vtr:draft-trouble': { saving: false; message: string } | { saving: true };
   'vtr:attached': { kind: string };
   'vtr:attach-failed': { reason: string };
 }
@@ -45,6 +46,6 @@ export interface Subscriptions {
   onCalendarChanged: Subscribe<Pushes['vtr:calendar-changed']>;
   onMailArrived: Subscribe<Pushes['vtr:mail-arrived']>;
   onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
-  onDraftTrouble: Subscribe<Partial<Pushes['vtr:draft-trouble']>>;
+  onDraftTrouble: Subscribe<{ saving?: boolean; message?: string }>;
   onAttached: Subscribe<AttachResult>;
 }

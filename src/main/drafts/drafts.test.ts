@@ -23,7 +23,7 @@ function prepare(t: TestContext) {
       store: computer.store,
       attachments: attach,
       sessionId,
-      notify: ({ message }) => troubles.push(message),
+      notify: (trouble) => troubles.push(trouble.saving ? 'saved' : trouble.message),
     });
   return { computer, drafts: run('first run'), run, troubles, wait: (ms: number) => t.mock.timers.tick(ms) };
 }
@@ -301,14 +301,26 @@ test('a draft that is becoming a message cannot be opened: what is typed into it
   assert.deepEqual([draftId, open().draft?.subject], [id, 'one']);
 });
 
-test('a write that fails is told to the person and tried again', (t) => {
+test('words that could not be written are told, and tried again when nobody holds them any more', (t) => {
   const { computer, drafts, troubles, wait } = prepare(t);
-  const { token } = drafts.begin({ accountId, page: MAIN });
+  const subjects = () => drafts.list({ accountId }).map(({ subject }) => subject);
+  const type = (page: number, subject: string) => {
+    const { token } = drafts.begin({ accountId, page });
+    drafts.save({ accountId, token, snapshot: typed({ subject }) });
+  };
   computer.store.db.pragma('query_only = ON');
-  drafts.save({ accountId, token, snapshot: typed({ subject: 'kept' }) });
-  wait(1000);
-  assert.match(troubles.join(), /readonly/);
+  type(MAIN, 'taken over');
+  type(OTHER_WINDOW, 'page died');
+  drafts.pageGone(OTHER_WINDOW);
+  type(MAIN, 'on screen');
+  wait(30_000);
+  assert.match(troubles.at(-1) ?? '', /^Mail is not allowed to write there\./);
+  assert.deepEqual(subjects(), []);
   computer.store.db.pragma('query_only = OFF');
-  wait(5000);
-  assert.equal(drafts.list({ accountId })[0]?.subject, 'kept');
+  wait(10_000);
+  assert.deepEqual(subjects().sort(), ['on screen', 'page died', 'taken over']);
+  assert.equal(troubles.at(-1), 'saved');
+  const told = troubles.length;
+  wait(60_000);
+  assert.equal(troubles.length, told);
 });

@@ -6,6 +6,7 @@ import {
   type DraftSaved,
   type DraftSaveFields,
   DraftWriter,
+  explainFileFault,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
@@ -22,6 +23,9 @@ import { StoredFiles } from './attachments.ts';
 import * as handover from './handover.ts';
 import * as left from './recovery.ts';
 import { composerDraft, snapshotOf } from './stored.ts';
+
+/** Until a draft that could not be written is tried again, whether or not somebody goes on writing in it. */
+const TRIED_AGAIN_MS = 10_000;
 
 export interface DraftsOptions {
   store: Store;
@@ -74,6 +78,9 @@ export class Drafts {
   /** By token, the row of each composer that another one took over from: its page may not have heard of it yet. */
   readonly #rowsLeft = new Map<string, number>();
   readonly thrownAway = new left.ThrownAway();
+  /** Whose last write failed, and that write. They may be closed by now: nobody else holds their words. */
+  readonly #unwritten = new Map<Composer, () => unknown>();
+  #tryingAgain: NodeJS.Timeout | null = null;
 
   constructor({ store, attachments, sessionId, log = () => {}, notify = () => {} }: DraftsOptions) {
     if (!sessionId) throw new TypeError('Drafts: sessionId is required — it is how a crashed run is recognised');
@@ -114,7 +121,7 @@ export class Drafts {
       rev: row?.rev ?? 0,
       ignoreText: signature || null,
       snapshot: () => this.fieldsOf(composer),
-      setTimer: (run, ms) => setTimeout(() => this.#attempt(composer, run), ms),
+      setTimer: (run, ms) => setTimeout(() => writer.closed || this.#attempt(composer, run), ms),
       clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
     });
     const composer: Composer = {
@@ -214,7 +221,8 @@ export class Drafts {
     const { composer } = this;
     if (composer?.page === page) {
       this.flush();
-      this.abandon(composer);
+      composer.writer.closed = true;
+      this.composer = null;
     }
     this.sessionId = randomUUID();
     return this.sessionId;
@@ -223,6 +231,7 @@ export class Drafts {
   /** Lets go of the draft as it is. No timed write follows. */
   abandon(composer: Composer): void {
     composer.writer.closed = true;
+    this.#unwritten.delete(composer);
     if (this.composer === composer) this.composer = null;
   }
 
@@ -298,17 +307,31 @@ export class Drafts {
     try {
       const written = write();
       composer.files.landed(composer.writer.rev);
+      if (this.#unwritten.delete(composer) && this.#unwritten.size === 0) this.#tell({ saving: true });
       return written;
     } catch (failure) {
-      this.#sayTrouble(messageOf(failure) || 'the store refused the write');
+      this.log('the draft could not be written:', messageOf(failure));
+      const message = explainFileFault(failure, this.store.db.name)?.message ?? messageOf(failure);
+      this.#tell({ saving: false, message: message || 'the store refused the write' });
+      this.#unwritten.set(composer, write);
+      this.#tryingAgain ??= setTimeout(() => this.#tryAgain(), TRIED_AGAIN_MS).unref();
       return null;
     }
   }
 
-  #sayTrouble(message: string): void {
-    this.log('the draft could not be written:', message);
+  #tryAgain(): void {
+    this.#tryingAgain = null;
+    if (!this.store.db.open) return;
+    for (const [composer, write] of [...this.#unwritten]) {
+      composer.writer.closed = false;
+      this.#attempt(composer, write);
+      composer.writer.closed = composer !== this.composer;
+    }
+  }
+
+  #tell(trouble: Pushes['vtr:draft-trouble']): void {
     try {
-      this.notify({ saving: false, message });
+      this.notify(trouble);
     } catch (failure) {
       this.log('and the page could not be told:', messageOf(failure));
     }

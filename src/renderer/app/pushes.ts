@@ -4,7 +4,7 @@ import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
-import { noteTrouble } from './composer/notes.ts';
+import { noteStore } from './composer/notes.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -33,9 +33,10 @@ export function listenForPushes(): void {
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
   );
-  vtr.onDraftTrouble(({ message = 'the app could not write to its own store.' }) => {
+  vtr.onDraftTrouble(({ saving = false, message = 'the app could not write to its own store.' }) => {
     // A composer can be open in any window; only the one on screen has something to lose.
-    if ($('composer').offsetHeight > 0) noteTrouble(`This message is not being saved: ${message}`);
+    const isOnScreen = $('composer').offsetHeight > 0;
+    noteStore(saving, isOnScreen ? `This message is not being saved: ${message}` : null);
   });
 }
 

@@ -34,6 +34,16 @@ const FOREVER_MS = 2 ** 31 - 1;
 /** What a quit waits for all windows together: an engine that hangs must not keep the program. */
 const CLOSING_LIMIT_MS = 2000;
 
+let whenScreenLost: ((why: unknown) => void) | undefined;
+
+/**
+ * Hears that all windows have gone with the program that draws them, which the system has ended, or that it could not be
+ * started: then with the reason. A window opened within the call starts it anew; without one the program ends.
+ */
+export function onScreenLost(listener: (why: unknown) => void): void {
+  whenScreenLost = listener;
+}
+
 class App extends EventEmitter implements Pick<Electron.App, Calls> {
   /** A packaged program is bundled; the sources run as they are. */
   readonly isPackaged = !process.argv[1]?.endsWith('.ts');
@@ -54,9 +64,10 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
       // Without a listener the last window takes the program with it.
       if (!this.emit('window-all-closed')) this.quit();
     });
-    onEngineLost(() => {
+    onEngineLost((why) => {
       for (const window of BrowserWindow.getAllWindows()) window.webContents.gone('crashed');
-      this.quit();
+      if (whenScreenLost) whenScreenLost(why);
+      else this.quit();
     });
   }
 

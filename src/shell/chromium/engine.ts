@@ -43,13 +43,22 @@ let started: Running | undefined;
 let ending = false;
 let lastWindow = 0;
 const expected = new Map<string, (page: OpenedPage) => void>();
-const whenLost: (() => void)[] = [];
+const whenLost: ((why: unknown) => void)[] = [];
 
 /** The conversation with the browser itself, which starts when it is not running. */
 export const findBrowser = async (): Promise<Channel> => (await start()).connection.browser;
 
-/** Runs when the engine ends without having been asked: crashed, or killed by the system. */
-export const onEngineLost = (listener: () => void): void => void whenLost.push(listener);
+/**
+ * Runs when the engine ends without having been asked, crashed or killed by the system, and when it could not be started:
+ * then with the reason. The next window starts it anew.
+ */
+export const onEngineLost = (listener: (why: unknown) => void): void => void whenLost.push(listener);
+
+function lost(why: unknown): void {
+  running = undefined;
+  started = undefined;
+  for (const listener of whenLost) listener(why);
+}
 
 /** The engine's program. */
 export function findProgram(): string {
@@ -109,7 +118,12 @@ export function killEngine(): void {
 
 function start(): Promise<Running> {
   // An engine whose program was killed just as it started holds no lock yet: the first attempt may be handed to it.
-  running ??= launch().catch(launch);
+  running ??= launch()
+    .catch(launch)
+    .catch((failure) => {
+      if (!ending) lost(failure);
+      throw failure;
+    });
   return running;
 }
 
@@ -136,8 +150,7 @@ async function launch(): Promise<Running> {
     child.on('error', () => resolve());
   });
   const connection = new Connection(input, output, () => {
-    if (ending || !started) return;
-    for (const listener of whenLost) listener();
+    if (!ending && started?.connection === connection) lost(null);
   });
   connection.browser.on('Target.attachedToTarget', (report) => attached(connection, report));
   try {

@@ -1,5 +1,5 @@
 // Everything the program may ask of the desktop, given by an installed Chromium and the desktop's own services.
-export { app } from './app.ts';
+export { app, onScreenLost } from './app.ts';
 export { clipboard, nativeImage, nativeTheme, powerMonitor, screen, shell } from './desktop.ts';
 export { dialog } from './dialog.ts';
 export { ipcMain } from './ipc.ts';

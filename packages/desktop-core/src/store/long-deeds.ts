@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseMessage } from '../content/message-text.ts';
 import { seemsMisread } from '../content/misread.ts';
 import type { Hash, MessageKey } from '../records.ts';
@@ -134,7 +135,10 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
         hash: Hash | null;
       })[];
       const texts: string[] = [];
-      for (const { hash } of rows) texts.push(await textOf(store, hash));
+      for (const { hash } of rows) {
+        texts.push(await textOf(store, hash));
+        await nextTurn();
+      }
       return () => {
         for (const [index, { hash, ...row }] of rows.entries()) {
           if (hash === null || store.getMessage(row)?.blob_hash !== hash) continue;

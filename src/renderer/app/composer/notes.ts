@@ -12,6 +12,7 @@ let trouble: string | null = null;
 /** Null takes the note away. `line` is a short line of your own. */
 export function noteComposer(text: string | null, line: string | null = null): void {
   noted = text;
+  $('composer-note').className = 'note-line';
   sayShort($('composer-note'), text, line);
   $('composer-note').hidden = !text;
   if (text) $('composer-note').scrollIntoView({ block: 'nearest' });
@@ -23,11 +24,24 @@ export function dropNote(text: string | null): void {
 }
 
 export function noteTrouble(text: string): void {
-  noteComposer(text);
+  // Drawn anew, its "Why?" would fold up under the reader.
+  if (noted !== text) noteComposer(text);
+  $('composer-note').className = 'err-box';
   trouble = text;
 }
 
-export const clearTrouble = (): void => dropNote(trouble);
+/** The main process takes every word, and may still not get it onto the disk. */
+let isStoreWriting = true;
+
+export function noteStore(isWriting: boolean, text: string | null): void {
+  isStoreWriting = isWriting;
+  if (isWriting) clearTrouble();
+  else if (text !== null) noteTrouble(text);
+}
+
+export function clearTrouble(): void {
+  if (isStoreWriting) dropNote(trouble);
+}
 
 /** Null takes the line away. What failed stands out. */
 export function sayInComposer(text: string | null, look: 'note-box' | 'err-box' = 'note-box'): void {

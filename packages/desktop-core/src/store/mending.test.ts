@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { closeSync, openSync, writeSync } from 'node:fs';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Store } from './index.ts';
+import { TemporaryStore } from './temporary-store.ts';
+
+const MESSAGES = 300;
+const key = (uid: number) => ({ accountId: 1, folder: 'INBOX', uidvalidity: 1, uid });
+
+function keep(store: Store, ...uids: number[]): void {
+  store.transaction(() => {
+    for (const uid of uids) {
+      const body = `word${uid % 10} ${'more '.repeat(uid)}`;
+      const [subject, sender] = [`number${uid}`, `person${uid}@example.org`];
+      const blobHash = store.putBlob(Buffer.from(`Subject: ${subject}\r\n\r\n${body}`));
+      const about = { messageId: `<${uid}@x>`, subject, fromAddr: sender, dateUtc: uid, previewText: body };
+      store.putMessage({ ...key(uid), ...about, blobHash, bodyComplete: true });
+      store.indexMessage({ ...key(uid), subject, sender, body });
+    }
+  });
+}
+
+/** Overwrites every page of a table or an index but the first, or that one when there is no other. */
+function ruin({ db }: Store, tree: string): void {
+  const pages = db.prepare('SELECT pageno FROM dbstat WHERE name = ? ORDER BY path').pluck().all(tree) as number[];
+  db.close();
+  const file = openSync(db.name, 'r+');
+  for (const page of pages.length > 1 ? pages.slice(1) : pages) {
+    writeSync(file, Buffer.alloc(4096, 0xa5), 0, 4096, (page - 1) * 4096);
+  }
+  closeSync(file);
+}
+
+const seen = (store: Store) => ({
+  folders: store.folders({ accountId: 1 }),
+  counts: store.threadCounts({ accountId: 1 }),
+  listed: store.threads({ accountId: 1, limit: MESSAGES * 2 }).map(({ subject }) => subject),
+  found: store.search({ accountId: 1, query: 'word7', limit: MESSAGES }).map(({ uid }) => uid),
+});
+
+test('whatever is worked out from the mail may be damaged: mail goes on arriving, and all of it is seen again', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const whole = new TemporaryStore(t).store;
+  const first = Array.from({ length: MESSAGES }, (_, index) => index + 1);
+  keep(whole, ...first, MESSAGES + 1);
+  const damaged = [
+    ...['message_search_data', 'message_search_idx', 'message_search_config', 'search_map'],
+    ...['conversations', 'conversations_thread', 'tallies', 'unsettled'],
+    ...['messages_people', 'sqlite_autoindex_messages_1', 'blobs_size', 'sqlite_autoindex_blobs_1'],
+  ];
+  for (const tree of damaged) {
+    const disk = new TemporaryStore(t);
+    keep(disk.store, ...first);
+    seen(disk.store);
+    ruin(disk.store, tree);
+
+    const store = disk.reopen();
+    keep(store, MESSAGES + 1);
+    seen(store);
+    while (store.refilling().lists + store.refilling().search > 0) await pause(5);
+    assert.deepEqual(seen(store), seen(whole), tree);
+    const faults = store.db.pragma('integrity_check') as { integrity_check: string }[];
+    const text = faults.map((fault) => fault.integrity_check).join('\n');
+    assert.doesNotMatch(text, /^(?!ok$|\*\*\* in database|Page \d+: never used)./m, tree);
+  }
+});
