@@ -38,7 +38,9 @@ export type Fetched = Pick<FetchMessageObject, 'uid'> & Partial<FetchMessageObje
 export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
   const { envelope = {} } = fetched;
   const source = fetched.source ?? null;
-  const body = source ? await readAside(source) : null;
+  const whole = source ? await readAside(source) : null;
+  // What cannot be taken apart still says in its header who wrote it, and about what.
+  const body = whole ?? (source ? await readAside(headerOf(source)) : null);
   return {
     uid: fetched.uid,
     messageId: envelope.messageId || body?.messageId || null,
@@ -49,7 +51,7 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     inReplyTo: envelope.inReplyTo || body?.inReplyTo || null,
     references: body?.references.join(' ') || null,
     listUnsubscribe: body?.listUnsubscribe ?? null,
-    hasAttachment: body?.hasAttachment ?? null,
+    hasAttachment: whole?.hasAttachment ?? null,
     calendarUid: body?.calendarUid ?? null,
     calendarMethod: body?.calendarMethod ?? null,
     date: dateOf(timeOf(envelope.date ?? body?.date), timeOf(fetched.internalDate)),
@@ -58,6 +60,11 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     text: body?.text ?? '',
     html: body?.html ?? null,
   };
+}
+
+function headerOf(source: Buffer): Buffer {
+  const end = source.indexOf('\r\n\r\n');
+  return end === -1 ? source : source.subarray(0, end + 4);
 }
 
 /** What a widespread server writes where an address lacks a part, or cannot be read by it. */

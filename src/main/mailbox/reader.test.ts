@@ -96,8 +96,10 @@ test('a message whose bytes are damaged, gone or never came says so and shows wh
   assert.deepEqual(await read(), ['notFetched', '', undefined, 'Still here']);
   assert.equal(await mailbox.open(1, { ...key, uid: 0 }), null);
 
-  const endless = ['Content-Type: multipart/mixed; boundary=b', '', ...Array(2000).fill('--b\r\n\r\nx'), '--b--'];
-  assert.equal((await mailbox.open(1, await keep(mailbox, { lines: endless })))?.integrity, 'unreadable');
+  const head = ['From: =?utf-8?Q?J=C3=B6rg?= <j@b.test>', 'Content-Type: multipart/mixed; boundary=b', ''];
+  const endless = await keep(mailbox, { lines: [...head, ...Array(2000).fill('--b\r\n\r\nx'), '--b--'] });
+  const tangled = await mailbox.open(1, endless);
+  assert.deepEqual([tangled?.integrity, tangled?.from], ['unreadable', 'Jörg <j@b.test>']);
 });
 
 test('five megabytes of HTML are read while everything else goes on', async (t) => {

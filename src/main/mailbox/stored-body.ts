@@ -34,7 +34,8 @@ export class ParsedBodies {
   readonly #store: Store;
   readonly #recent = new Map<Hash, Promise<ParsedMessage>>();
   #letGo: NodeJS.Timeout | undefined;
-  #pictures: { html: string; addresses: Promise<string[]> } | null = null;
+  /** The message on screen: whoever answers it asks for it again, and so does each remote picture. */
+  #shown: { hash: Hash | null; html: string | null; opened: Promise<Opened> } | null = null;
   /** The content ids in each message. A stranger can name any number of pictures that no message of a long conversation holds. */
   readonly #contentIds = new Map<Hash, ReadonlySet<string | null>>();
 
@@ -52,9 +53,11 @@ export class ParsedBodies {
 
   /** What the page shows. Long messages are read aside, with the windows free to go on. */
   opened(hash: Hash | null, html: string | null): Promise<Opened> {
-    const answer = this.#open(hash, html);
-    if (html) this.#pictures = { html, addresses: answer.then(({ pictures }) => pictures) };
-    return answer;
+    if (this.#shown?.hash !== hash || this.#shown.html !== html) {
+      this.#shown = { hash, html, opened: this.#open(hash, html) };
+    }
+    this.#letGoLater();
+    return this.#shown.opened;
   }
 
   async #open(hash: Hash | null, html: string | null): Promise<Opened> {
@@ -69,8 +72,8 @@ export class ParsedBodies {
 
   /** Where the remote pictures of a message's HTML are. The page asks for one after the other. */
   async pictures(html: string): Promise<string[]> {
-    if (this.#pictures?.html !== html) await this.opened(null, html);
-    return this.#pictures?.addresses ?? [];
+    const hash = this.#shown?.html === html ? this.#shown.hash : null;
+    return (await this.opened(hash, html)).pictures;
   }
 
   #keep(hash: Hash, parsed: Promise<ParsedMessage>): Promise<ParsedMessage> {
@@ -78,9 +81,16 @@ export class ParsedBodies {
     this.#recent.set(hash, parsed);
     const [oldest] = this.#recent.keys();
     if (this.#recent.size > MOST_KEPT && oldest !== undefined) this.#recent.delete(oldest);
-    clearTimeout(this.#letGo);
-    this.#letGo = setTimeout(() => this.#recent.clear(), KEPT_MS).unref();
+    this.#letGoLater();
     return parsed;
+  }
+
+  #letGoLater(): void {
+    clearTimeout(this.#letGo);
+    this.#letGo = setTimeout(() => {
+      this.#recent.clear();
+      this.#shown = null;
+    }, KEPT_MS).unref();
   }
 
   /** What a message carries under a content id; null also when the message cannot be read. */

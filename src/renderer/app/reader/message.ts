@@ -23,7 +23,7 @@ const WHY_NO_BODY: Record<Exclude<OpenedMessage['integrity'], 'ok'>, string> = {
   notFetched:
     'This message has not been downloaded yet — only its heading arrived. Fetching your mail again will bring the rest.',
   unreadable:
-    'This message cannot be taken apart, but you can save it as a file. It is whole on this computer: “Save as file” under More keeps a copy for a program that may open it.',
+    'This message cannot be taken apart, only saved as a file. It is whole on this computer: “Save as file” under More keeps a copy for a program that may open it.',
 };
 
 /** One message of the conversation. What has to be fetched for it follows by itself. */
