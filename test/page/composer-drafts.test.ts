@@ -115,13 +115,14 @@ test('words that could not be written on closing are told, and kept until they c
   await live.until(({ $ }) => !$('composer-note').hidden);
   assert.match(String(await live.run(({ $ }) => $('composer-note').textContent)), /not being saved: disk full/);
   await live.press('Escape');
-  await live.until(({ $ }) => !$('sync-alert').hidden);
+  const isTold = () => live.until(({ $ }) => !$('sync-alert').hidden);
+  await isTold();
+  // Get mail takes every alert away.
+  await live.run(({ syncNow }) => syncNow());
+  await isTold();
+  await fillDisk(false);
   await write(live);
   await type(live, 'Another');
-  // Its row is made later, without the page having asked.
-  await live.run(({ writing }) => writing?.autosave.settled());
-  await fillDisk(false);
-  await live.click('#sync-alert-retry');
   await untilDrafts(live, ['Dear Bo', 'Another']);
 
   // A composer in another window takes over. The one that is written in goes on in its own draft.
@@ -135,6 +136,37 @@ test('words that could not be written on closing are told, and kept until they c
   await type(live, '!');
   await live.click('#composer-close');
   await untilDrafts(live, ['Dear Bo', 'Another one!']);
+});
+
+test('on leaving a mailbox it is said what became of the message there', async () => {
+  await using live = await LivePage.withMail();
+  const other = await live.addMailbox('ann@home.example');
+  await live.reload();
+  const leave = async () => {
+    await live.run(({ switchAccount }, id) => switchAccount(id), other);
+    const said = await live.run(({ $ }) => $('sync-line').firstChild?.textContent?.trim());
+    await live.run(({ switchAccount }) => switchAccount(1));
+    return said;
+  };
+  const kept = 'Your unfinished message was kept in ann.larsen@example.org’s Drafts.';
+  await write(live);
+  assert.equal(await leave(), 'The composer was closed — it belonged to the other mailbox.');
+  await write(live);
+  await type(live, 'Dear');
+  assert.equal(await leave(), kept);
+  await write(live);
+  await type(live, 'Hello');
+  await untilDrafts(live, ['Dear', 'Hello']);
+  await live.program.run(({ frame }) => {
+    if (frame.store) {
+      frame.store.saveDraftDurable = () => {
+        throw new Error('disk full');
+      };
+    }
+  });
+  await type(live, ' Bo');
+  await live.until(({ writing }) => writing?.autosave.isStuck);
+  assert.equal(await leave(), 'Kept in ann.larsen@example.org’s Drafts, without your latest changes.');
 });
 
 test('From decides the mailbox, the draft and an untouched sign-off', async () => {

@@ -50,6 +50,81 @@ test('a password goes to the server of the address on screen, however late that 
   assert.equal(await live.run(({ $ }) => $('account-line').textContent), 'slow200@fast.example');
 });
 
+test('an answer for one new mailbox leaves the form alone that is being filled for the next', async () => {
+  await using live = await LivePage.open();
+  deliverSamples(live.imap);
+  await ownGuesses(live);
+  await live.program.run(({ frame }) => {
+    const { mailbox } = frame;
+    const add = mailbox?.add.bind(mailbox);
+    if (!mailbox || !add) throw new Error('There is no mail.');
+    const answered = new Promise((resolve) => Object.assign(globalThis, { letIn: resolve }));
+    mailbox.add = (details) => answered.then(() => add(details));
+  });
+  await live.click('#hello-go');
+  await typeAddress(live, 'ann@new.example');
+  await live.run(({ $ }) => {
+    ($('in-pass') as HTMLInputElement).value = 'secret';
+    $('btn-connect').click();
+  });
+  await live.until(({ $ }) => $('btn-connect', HTMLButtonElement).disabled);
+  await live.run(({ openSettings, $ }) => {
+    openSettings();
+    $('set-add').click();
+    ($('in-email') as HTMLInputElement).value = 'ann@home.example';
+    ($('in-pass') as HTMLInputElement).value = 'other';
+  });
+  await live.program.run(() => (globalThis as unknown as { letIn(): void }).letIn());
+  await live.until(({ accounts }) => accounts.length === 1);
+  const form = () =>
+    live.run(({ $ }) => [
+      $('setup').hidden,
+      $('in-email', HTMLInputElement).value,
+      $('in-pass', HTMLInputElement).value,
+    ]);
+  await live.until(({ $ }) => /was added/.test($('sync-line').textContent));
+  assert.deepEqual(await form(), [false, 'ann@home.example', 'other']);
+  await live.click('#setup-back');
+  await live.until(({ items }) => items.length > 0);
+});
+
+test('a question asked in one mailbox is not answered in the next, nor for another conversation', async () => {
+  await using live = await LivePage.withMail();
+  const other = await live.addMailbox('ann@second.example');
+  await live.reload();
+  const inTrash = () => live.imap.folders.find(({ path }) => path === 'Trash')?.messages.length;
+  const held = inTrash();
+  const ask = async () => {
+    await live.run(() => document.querySelector<HTMLElement>('.rail-item[data-kind="trash"]:not(.on)')?.click());
+    await live.click('[data-state="none"]');
+    await live.until(({ items }) => items.some(({ subject }) => subject === 'Last chance: lamps'));
+    await live.program.run(({ frame }) =>
+      frame.mainWindow?.webContents.send('vtr:context-action', {
+        action: 'msg:delete',
+        hint: { kind: 'message', index: 0, inBin: true },
+      }),
+    );
+    await live.until(({ $ }) => !$('ask-bar').hidden);
+  };
+  for (const goOn of [
+    () => live.run(({ openThread }) => openThread(0)),
+    () => live.run(({ switchAccount }, id) => switchAccount(id), other),
+  ]) {
+    await ask();
+    const yes = await live.run(({ $ }) => {
+      const button = $('ask-bar').querySelector<HTMLElement>('.btn-danger');
+      Object.assign(globalThis, { yes: button });
+      return button?.textContent;
+    });
+    assert.equal(yes, 'Delete');
+    await goOn();
+    await live.run(() => (globalThis as unknown as { yes: HTMLElement }).yes.click());
+    assert.equal(await live.run(({ $ }) => $('ask-bar').hidden), true);
+  }
+  await live.run(({ syncNow }) => syncNow());
+  assert.equal(inTrash(), held);
+});
+
 test('a new password goes to the mailbox it was typed for, though another one is refused meanwhile', async () => {
   await using live = await LivePage.withMail();
   const second = 'ann@second.example';

@@ -48,6 +48,51 @@ test('keys file conversations away one after the other, and the reader and the k
   assert.ok(onServer(live, 'Trash').includes(BROCHURE));
 });
 
+test('what is read stays the target of keys when the list loses it, and the way goes on from its place', async () => {
+  await using live = await LivePage.withMail();
+  const reads = (subject: string) => live.until(({ currentSubject }, wanted) => currentSubject() === wanted, subject);
+  const lineIsEmpty = () => live.until(({ $ }) => $('sync-line').textContent === '');
+  await live.click('.chip[data-filter="unread"]');
+  await focusRow(live, BROCHURE);
+  await live.press('Enter');
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), BROCHURE);
+  await live.press('Down');
+  assert.match(String(await live.run(() => document.activeElement?.ariaLabel)), new RegExp(QUOTE));
+  // With the keyboard back in the reader, the keys are for what stands there.
+  await live.run(({ $ }) => $('reader').focus());
+  await live.press('e');
+  await live.until(({ $ }, words) => $('undo-text').textContent === words, `Done: ${BROCHURE}`);
+  await reads(QUOTE);
+
+  // The last deed has no undo, and the one before is past.
+  await live.run(({ $ }) => $('reader').focus());
+  await live.press('Delete');
+  await says(live, 'Press Delete again to move it to Trash.');
+  assert.equal(await live.run(({ $ }) => $('undo').hidden), false);
+  await live.press('Delete');
+  await says(live, 'Moved to Trash.');
+  assert.equal(await live.run(({ $ }) => $('undo').hidden), true);
+
+  await live.click('.chip[data-filter="unread"]');
+  await live.until(({ items }) => items.length > 3);
+  await live.run(() => document.querySelector<HTMLElement>('#list .msg')?.focus());
+  await live.press('Delete');
+  await says(live, 'Press Delete again to move it to Trash.');
+  await live.press('Down');
+  await lineIsEmpty();
+});
+
+test('with the reading pane put away, a press on a row marks nothing read', async () => {
+  await using live = await LivePage.withMail();
+  const isUnread = () => live.run(({ items }) => items[0]?.unread);
+  await live.click('#reader-toggle');
+  await live.run(({ openThread }) => openThread(0));
+  await live.run(({ refreshList }) => refreshList());
+  assert.equal(await isUnread(), true);
+  await live.click('#reader-toggle');
+  await live.until(({ items }) => items[0]?.unread === false);
+});
+
 test('what waits for a second press is done to that very thing or not at all', async () => {
   await using live = await LivePage.withMail();
   live.imap.deliver('Junk', 'From: a@b.example\r\nSubject: Win\r\nList-Unsubscribe: <https://b.example>\r\n\r\nWin.');

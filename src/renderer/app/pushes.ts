@@ -1,10 +1,10 @@
 import { messageOf } from '../kit/call.ts';
-import { $ } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
 import { noteStore } from './composer/notes.ts';
+import { writing } from './composer/state.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -35,8 +35,8 @@ export function listenForPushes(): void {
   );
   vtr.onDraftTrouble(({ saving = false, message = 'the app could not write to its own store.' }) => {
     // A composer can be open in any window; only the one on screen has something to lose.
-    const isOnScreen = $('composer').offsetHeight > 0;
-    noteStore(saving, isOnScreen ? `This message is not being saved: ${message}` : null);
+    if (writing) writing.autosave.isStuck = !saving;
+    noteStore(saving, writing ? `This message is not being saved: ${message}` : null);
   });
 }
 

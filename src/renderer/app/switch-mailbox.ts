@@ -1,5 +1,6 @@
+import { withdrawQuestion } from '../kit/ask.ts';
 import { $ } from '../kit/elements.ts';
-import { sayShort } from '../kit/notices.ts';
+import { said, sayShort } from '../kit/notices.ts';
 import { savePref } from '../kit/preferences.ts';
 import { closeComposer } from './composer/card.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
@@ -32,16 +33,26 @@ import { forgetWhereYouWere } from './undo.ts';
 function leaveComposer(next: number): void {
   if (!writing || writing.account === next) return;
   const where = addressOfMailbox(writing.account) || 'the other mailbox';
-  const { isWritten } = writing.autosave;
-  closeComposer();
-  const said = isWritten
-    ? `Your unfinished message was kept in ${where}’s Drafts.`
-    : 'The composer was closed — it belonged to the other mailbox.';
-  sayShort($('sync-line'), said);
+  const { autosave } = writing;
+  const { isWritten, isStuck, row } = autosave;
+  const say = (isKept: boolean): void => {
+    if (isWritten && isKept) said(`Your unfinished message was kept in ${where}’s Drafts.`);
+    else if (row === null) said('The composer was closed — it belonged to the other mailbox.');
+    else {
+      const why = 'the saving had stopped working, so the newest part of it is not in there.';
+      const saying = `${where}’s Drafts has this message as it stood when it was last saved — ${why}`;
+      sayShort($('sync-line'), saying, `Kept in ${where}’s Drafts, without your latest changes.`);
+    }
+  };
+  const closing = closeComposer();
+  say(!isStuck);
+  // Its last words are written on closing, which can go otherwise than the saving before.
+  void closing.then((isKept) => isKept === isStuck && say(isKept));
 }
 
 /** Nothing of the mailbox being left may act in the next one. */
 function leaveMailbox(): void {
+  withdrawQuestion();
   forgetWhereYouWere();
   setView({ folder: null, localView: null });
   clearPicked();

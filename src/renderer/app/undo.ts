@@ -35,6 +35,11 @@ export function closeUndo(): void {
   putBarAway();
 }
 
+/** Something else was done since. A message on its way is still offered back, by its name. */
+export function undoIsPast(): void {
+  if (undoable?.kind !== 'send') closeUndo();
+}
+
 function putBarAway(): void {
   $('undo').hidden = true;
   $('undo-btn').textContent = 'Undo';

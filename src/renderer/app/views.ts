@@ -1,22 +1,24 @@
+import { withdrawYesOrNo } from '../kit/ask.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
-import { clearReader, rowRead } from './open-conversation.ts';
+import { clearReader, openRow, rowRead } from './open-conversation.ts';
 import { paintRail } from './rail/rail.ts';
 import { rowKeyOf } from './row-keys.ts';
-import { type Court, items, openIndex, type Row, setView } from './state.ts';
+import { type Court, type Row, setView } from './state.ts';
 
 /** The open conversation. Null rather than another one: a reply must go to what the person reads. */
 export function openRef(): Pick<Row, 'accountId' | 'folder' | 'uidvalidity' | 'uid' | 'threadId'> | null {
-  const listed = items[openIndex];
-  if (!listed) return null;
-  const row = rowRead && rowKeyOf(rowRead) === rowKeyOf(listed) ? rowRead : listed;
+  const open = openRow();
+  if (!open) return null;
+  const row = rowRead && rowKeyOf(rowRead) === rowKeyOf(open) ? rowRead : open;
   const { folder, uidvalidity, uid, threadId, accountId } = row;
   return { folder, uidvalidity, uid, threadId, ...(accountId === undefined ? {} : { accountId }) };
 }
 
 /** Shows another list: what is not named stays, but for a search and a local list. */
 export async function showList(view: Parameters<typeof setView>[0]): Promise<void> {
+  withdrawYesOrNo();
   setView({ localView: null, ...view });
   emptySearch();
   clearPicked();

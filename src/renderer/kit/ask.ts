@@ -6,8 +6,15 @@ import { $, make, textButton } from './elements.ts';
 /** Puts the open question away; whoever asked it hears null. */
 let withdraw: (() => void) | null = null;
 
-/** The line it stands in is needed for something else, or gone. */
+/** The line it stands in is needed for something else, or what it asks about has gone. */
 export const withdrawQuestion = (): void => withdraw?.();
+
+let isYesOrNo = false;
+
+/** The person looks at something else now, and would take "this conversation" for that. Words being typed stay. */
+export function withdrawYesOrNo(): void {
+  if (isYesOrNo) withdraw?.();
+}
 
 /** Shows a question until it is answered. A newer question answers the older with null. */
 function ask<Answer>(host: HTMLElement, build: (answer: (given: Answer) => void) => Element[]): Promise<Answer | null> {
@@ -17,6 +24,7 @@ function ask<Answer>(host: HTMLElement, build: (answer: (given: Answer) => void)
     const settle = (given: Answer | null): void => {
       removeEventListener('keydown', onEscape, true);
       withdraw = null;
+      isYesOrNo = false;
       if (host.contains(document.activeElement) && before instanceof HTMLElement) before.focus({ preventScroll: true });
       host.replaceChildren();
       host.hidden = true;
@@ -79,5 +87,6 @@ export async function confirmFor(question: string, yes: string): Promise<boolean
     return [make('span', 'ask-label', question), button, cancel];
   });
   cancel.focus();
+  isYesOrNo = true;
   return (await answered) === true;
 }

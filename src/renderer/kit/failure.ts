@@ -26,7 +26,13 @@ export function wentWrong(what: string, why: unknown = null, again: (() => unkno
 export function nothingWrong(): void {
   $('sync-alert').hidden = true;
   tryTheFailedThingAgain = null;
+  for (const listener of goneListeners) listener();
 }
+
+const goneListeners: (() => void)[] = [];
+
+/** For what is still wrong then, and has no other place to say so. */
+export const whenAlertGoes = (listener: () => void): void => void goneListeners.push(listener);
 
 /** Does what a button, a key or a menu asked for. A failure that was told nowhere else is told here. */
 export async function attempt(deed: () => unknown): Promise<void> {

@@ -8,6 +8,11 @@ export function said(message: string): void {
   line.textContent = message;
 }
 
+/** Takes back what no longer holds, and nothing that was said since. */
+export function unsaid(message: string): void {
+  if ($('sync-line').textContent === message) said('');
+}
+
 /** Any message that may run long: one line of it, with the whole behind "Why?". `line` is a short line of your own. */
 export function sayShort(element: Element | null, text: unknown, line: string | null = null): void {
   VTR_BRIEF.into(element, text, line);

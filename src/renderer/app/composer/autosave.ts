@@ -1,6 +1,7 @@
 import type { DraftBinding, DraftSnapshot } from '../../../bridge/operations/drafts.ts';
 import { call, Refusal } from '../../kit/call.ts';
-import { clearTrouble, noteComposer, noteTrouble } from './notes.ts';
+import { keepWhatIsLeft } from './keeping.ts';
+import { clearTrouble, isStoreWriting, noteComposer, noteTrouble } from './notes.ts';
 import { signOffBlock } from './sign-off.ts';
 import { composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
@@ -35,6 +36,8 @@ export class Autosave {
   /** The message is being sent, and its draft has to stay as it is. */
   #held = false;
   #closed = false;
+  /** The saving has stopped working: what was typed last is not in Drafts. */
+  isStuck = false;
   #words = composerSnapshot;
 
   constructor(account: number, { signOff, kind }: Pick<Writing, 'signOff' | 'kind'>, row: number | null = null) {
@@ -90,6 +93,7 @@ export class Autosave {
 
   async #save(): Promise<void> {
     let more = true;
+    keepWhatIsLeft();
     while (more && !this.#held && !this.#closed) {
       const isOnScreen = writing?.autosave === this;
       try {
@@ -102,6 +106,7 @@ export class Autosave {
         const put = await this.#put(this.#words());
         // The composer that is written in takes its draft back.
         if (put === 'not ours') this.#unsaved = true;
+        this.isStuck = !isStoreWriting;
         if (isOnScreen) clearTrouble();
         if (isOnScreen && put === 'thrown away') noteComposer('This draft was discarded.');
         more = this.#unsaved;
@@ -109,6 +114,7 @@ export class Autosave {
         // What was typed meanwhile is tried at once, the rest with the next edit.
         more = this.#unsaved && this.#token !== null;
         this.#unsaved = true;
+        this.isStuck = true;
         if (isOnScreen) noteTrouble(notSaved(failure));
       }
     }

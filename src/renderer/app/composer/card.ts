@@ -1,11 +1,9 @@
 import { $ } from '../../kit/elements.ts';
-import { wentWrong } from '../../kit/failure.ts';
 import { typingEnds } from '../typing-on.ts';
 import { disarmDiscard, disarmSend } from './asked.ts';
 import { paintAttachments, showAttachmentRoom } from './attachments.ts';
-import type { Autosave } from './autosave.ts';
-import { afterDraftChange } from './draft-count.ts';
 import { paintFromPicker } from './from.ts';
+import { keepInDrafts } from './keeping.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
 import { addressBox } from './snapshot.ts';
 import { setWriting, type Writing, writing } from './state.ts';
@@ -53,24 +51,16 @@ export function hideComposer(): void {
   $('composer').hidden = true;
 }
 
-/** Keeps the message in Drafts. */
-export function closeComposer(): void {
+/** Keeps the message in Drafts. Answers whether it is there. */
+export async function closeComposer(): Promise<boolean> {
   const closed = writing;
-  if (!closed) return;
+  if (!closed) return true;
+  // While it is being sent, whoever sends it keeps it.
   if (closed.sending) closed.autosave.freeze();
-  else keepInDrafts(closed.autosave);
+  const kept = closed.sending || keepInDrafts(closed.autosave);
   hideComposer();
   typingEnds();
-}
-
-export function keepInDrafts(autosave: Autosave): void {
-  autosave.close().then(
-    () => {
-      autosave.letGoOfFiles();
-      return afterDraftChange();
-    },
-    (failure) => wentWrong('Your message could not be kept in Drafts.', failure, () => keepInDrafts(autosave)),
-  );
+  return kept;
 }
 
 export const COPY_BOXES = ['c-cc', 'c-bcc'] as const;

@@ -31,7 +31,7 @@ export function noteTrouble(text: string): void {
 }
 
 /** The main process takes every word, and may still not get it onto the disk. */
-let isStoreWriting = true;
+export let isStoreWriting = true;
 
 export function noteStore(isWriting: boolean, text: string | null): void {
   isStoreWriting = isWriting;

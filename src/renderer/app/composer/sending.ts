@@ -8,8 +8,9 @@ import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, addressOfMailbox } from '../state.ts';
 import { offerUndo } from '../undo.ts';
 import { askBeforeSending, disarmSend, sendAsked } from './asked.ts';
-import { COPY_BOXES, hideComposer, keepInDrafts, lockFields, paintCopyRows } from './card.ts';
+import { COPY_BOXES, hideComposer, lockFields, paintCopyRows } from './card.ts';
 import { afterDraftChange } from './draft-count.ts';
+import { keepInDrafts } from './keeping.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
 import { addressBox, composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
@@ -91,8 +92,8 @@ async function queue(sent: Writing): Promise<void> {
     if (hadFocus instanceof HTMLElement) hadFocus.focus();
     if (refusal) sayInComposer(messageOf(refusal), 'err-box');
   } else {
-    keepInDrafts(sent.autosave);
-    wentWrong('Your message was not sent. It is in Drafts.', refusal);
+    const isKept = await keepInDrafts(sent.autosave, 'Your message was not sent, and could not be kept in Drafts.');
+    if (isKept) wentWrong('Your message was not sent. It is in Drafts.', refusal);
   }
 }
 

@@ -1,6 +1,7 @@
 import { $ } from '../../kit/elements.ts';
+import { placesBeside } from '../open-conversation.ts';
 import { openThread } from '../reader/reader.ts';
-import { openIndex } from '../state.ts';
+import { openId } from '../state.ts';
 
 const listRows = (): HTMLElement[] => [...$('list').querySelectorAll<HTMLElement>('.msg')];
 
@@ -11,13 +12,20 @@ function focusRow(row: HTMLElement): void {
   row.scrollIntoView({ block: 'nearest' });
 }
 
+/** From the row that the keyboard is on, else from the open conversation. */
+function placeBeside(rows: HTMLElement[], by: 1 | -1): number {
+  const focused = focusedRow(rows);
+  if (focused !== -1) return focused + by;
+  const { previous, next } = placesBeside(openId);
+  return by === 1 ? next : previous;
+}
+
 /** Moves along the list without opening anything. False when the keyboard is not in the list. */
 export function stepFocus(by: 1 | -1): boolean {
   const rows = listRows();
-  const here = focusedRow(rows);
-  // While there were no rows, the list itself took it.
-  if (here === -1 && document.activeElement !== $('list')) return false;
-  const next = rows[here + by];
+  // The list itself has it while there are no rows, and when the open one has left.
+  if (focusedRow(rows) === -1 && document.activeElement !== $('list')) return false;
+  const next = rows[placeBeside(rows, by)];
   if (next) focusRow(next);
   return true;
 }
@@ -25,9 +33,7 @@ export function stepFocus(by: 1 | -1): boolean {
 /** Opens the next or the previous conversation. The ends are ends. */
 export function stepMessage(by: 1 | -1): void {
   const rows = listRows();
-  const focused = focusedRow(rows);
-  const next = (focused === -1 ? openIndex : focused) + by;
-  const row = rows[next];
+  const row = rows[placeBeside(rows, by)];
   if (!row || $('mail').hidden) return;
   focusRow(row);
   if (row.dataset.index === undefined) row.click();

@@ -1,10 +1,31 @@
+import { $ } from '../../kit/elements.ts';
+import { said, unsaid } from '../../kit/notices.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 import { mailRows } from './row-marks.ts';
 /** One arm for the whole page, whichever button or key set it. */
-export const deleteArmed = new SecondPress(() => paintDeleteArm());
+export const deleteArmed = new SecondPress(() => {
+  paintDeleteArm();
+  if (deleteArmed.armedFor !== null) return;
+  unsaid(asked);
+  asked = '';
+});
+
+/** What the status line asks for while it is armed. */
+let asked = '';
+
+export function askAgain(words: string): void {
+  asked = words;
+  said(words);
+}
+
+/** The next press would mean another conversation. */
+$('list').addEventListener('focusin', ({ target }) => {
+  const row = target instanceof Element ? target.closest<HTMLElement>('.msg[data-index]') : null;
+  if (row && deleteArmed.armedFor !== armFor(rowKeyOf(items[Number(row.dataset.index)]))) disarmDelete();
+});
 
 /** Armed for one conversation, and for where it would go: that changes with the folder and the search. */
 export const armFor = (key: string | null): string => `${inBin()} ${key}`;

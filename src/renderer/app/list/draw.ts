@@ -68,6 +68,8 @@ interface HeldControl {
   key: string;
   /** Empty for the row itself. */
   control: string;
+  /** It is being read. */
+  isOpen: boolean;
 }
 
 /** Where in the list the keyboard is. */
@@ -77,15 +79,18 @@ function heldControl(): HeldControl | null {
   const key = row && drawnRows.get(row)?.key;
   if (!(focused instanceof HTMLElement) || !key) return null;
   const { act } = focused.dataset;
-  return { key, control: focused === row ? '' : act ? `[data-act="${act}"]` : `.${focused.classList[0]}` };
+  const control = focused === row ? '' : act ? `[data-act="${act}"]` : `.${focused.classList[0]}`;
+  return { key, control, isOpen: row.matches('.open') };
 }
 
 /** Moving or refilling a row takes the keyboard from it. */
-function holdAgain({ key, control }: HeldControl, elements: HTMLElement[]): void {
+function holdAgain({ key, control, isOpen }: HeldControl, elements: HTMLElement[]): void {
   if (document.activeElement !== document.body) return;
   const row = elements.find((element) => drawnRows.get(element)?.key === key);
   const found = control ? row?.querySelector<HTMLElement>(control) : row;
-  found?.focus({ preventScroll: true });
+  // What is read goes on being what the keys act on. On the next row they would act on that.
+  const instead = !row && isOpen ? $('list') : null;
+  (found ?? instead)?.focus({ preventScroll: true });
 }
 
 $('list').addEventListener('scroll', () => {

@@ -1,5 +1,6 @@
 import { avatar, icon, make } from '../../kit/elements.ts';
 import { counted, shortTime } from '../../kit/words.ts';
+import { noteWhereItIsListed } from '../open-conversation.ts';
 import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
 import { localView, openId, openIndex, picked, type Row, setOpen, state, unified } from '../state.ts';
 import { COURT_WORDS } from './courts.ts';
@@ -21,6 +22,7 @@ export function renderRows(rows: Row[], emptyText: string, searching = false): v
     })),
   );
   setOpen(openId === null ? -1 : rows.findIndex((row) => rowKeyOf(row) === openId), openId);
+  noteWhereItIsListed();
   for (const [index, row] of rows.entries()) {
     const [element, face] = [elements[index], faces[index]];
     if (element && face) dressRow(element, row, index, face);

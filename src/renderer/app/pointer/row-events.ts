@@ -69,18 +69,23 @@ rowsPane.addEventListener('click', (event) => {
   else void openThread(hit.index);
 });
 
+const openWindowOf = ({ row }: RowHit): void => {
+  vtr.openMessageWindow(acctOf(row), row.threadId, row.subject).catch(() => {});
+};
+
 rowsPane.addEventListener('dblclick', (event) => {
   const hit = hitRow(event);
-  if (!hit || hit.button) return;
-  vtr.openMessageWindow(acctOf(hit.row), hit.row.threadId, hit.row.subject).catch(() => {});
+  if (hit && !hit.button) openWindowOf(hit);
 });
 
 rowsPane.addEventListener('keydown', (event) => {
   // In a row's button, Enter presses the button.
   if (event.key !== 'Enter' || !(event.target instanceof Element) || !event.target.matches('.msg')) return;
   const hit = hitRow(event);
-  if (hit) void openThread(hit.index);
-  else openDraftOf(event);
+  if (!hit) return openDraftOf(event);
+  void openThread(hit.index);
+  // With the reading pane put away, nothing would be seen of it.
+  if ($('reader').offsetHeight === 0) openWindowOf(hit);
 });
 
 /** A whole row under the pointer would hide the folders. */

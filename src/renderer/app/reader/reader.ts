@@ -45,8 +45,23 @@ export async function openThread(index: number): Promise<void> {
   if (beginning && !drawnForPaper) {
     pane.scrollTop += beginning.getBoundingClientRect().top - top.getBoundingClientRect().bottom - ABOVE_BEGINNING;
   }
-  if (whole) await markRead(row, messages);
+  if (!whole) return;
+  if (isInSight()) return markRead(row, messages);
+  whenSeen = async () => {
+    if (!isOver()) await markRead(row, messages);
+  };
 }
+
+const isInSight = (): boolean => $('reader').offsetHeight > 0;
+
+/** Waits for the reading pane, which can be put away: what nobody sees is not read. */
+let whenSeen: (() => Promise<void>) | null = null;
+
+new ResizeObserver(() => {
+  if (!whenSeen || !isInSight()) return;
+  void whenSeen();
+  whenSeen = null;
+}).observe($('reader'));
 
 interface Listed extends ReadMessage {
   unread: boolean;

@@ -5,7 +5,7 @@ import { said } from '../../kit/notices.ts';
 import { displayName, justTheAddress } from '../../kit/words.ts';
 import { openComposer } from '../composer/composer.ts';
 import { refreshList } from '../list/refresh.ts';
-import { items, openIndex } from '../state.ts';
+import { openRow } from '../open-conversation.ts';
 import { afterLeaving, leavingPlan } from '../triage/leaving.ts';
 import { offerUndo } from '../undo.ts';
 import { openOutside } from './mail-link.ts';
@@ -77,7 +77,7 @@ function closeLeave(): typeof leaving {
 async function clearOutSender({ accountId, from }: ReadMessage): Promise<void> {
   const address = justTheAddress(from).toLowerCase();
   // Its neighbours are known only as long as it is in the list.
-  const open = items[openIndex];
+  const open = openRow();
   const plan = open ? leavingPlan(open) : null;
   const { threadIds } = await call(vtr.doneFromSender(accountId, address)).catch(() => ({ threadIds: [] }));
   if (threadIds.length === 0) return;

@@ -6,6 +6,7 @@ import { tomorrowMorning } from '../../kit/times.ts';
 import { justTheAddress } from '../../kit/words.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { refreshList } from '../list/refresh.ts';
+import { mailboxOnScreen } from '../on-screen.ts';
 import { printConversation } from '../printing.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { acctOf } from '../row-keys.ts';
@@ -57,7 +58,9 @@ async function moveToTrash(row: Row): Promise<void> {
 
 async function deleteRow(row: Row, inBin: boolean): Promise<void> {
   if (!inBin) return moveToTrash(row);
-  if (await confirmFor('Delete this conversation for good?', 'Delete')) await deleteForGood(row);
+  const here = mailboxOnScreen();
+  const sure = await confirmFor('Delete this conversation for good?', 'Delete');
+  if (sure && mailboxOnScreen() === here) await deleteForGood(row);
 }
 
 /** Everything the right-click menu of a row offers, by name. */

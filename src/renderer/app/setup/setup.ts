@@ -1,12 +1,13 @@
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
 import { said, sayShort } from '../../kit/notices.ts';
-import { syncNow } from '../fetching/get-mail.ts';
+import { fetchTheRest, syncNow } from '../fetching/get-mail.ts';
 import { paintEmpty } from '../list/empty.ts';
 import { refreshList } from '../list/refresh.ts';
 import { paintAccounts } from '../rail/mailboxes.ts';
 import { finishSigningIn, type SignInProvider, signingInWith } from '../signing-in.ts';
-import { addressOfMailbox, setAccounts } from '../state.ts';
+import { accountId, addressOfMailbox, setAccounts } from '../state.ts';
 import { switchAccount } from '../switch-mailbox.ts';
 import { blockedProvider, fitToAddress, forgetGuess, googleProvider, microsoftProvider, setAdding } from './guess.ts';
 import { passShape, passwordShape } from './password-shape.ts';
@@ -17,28 +18,43 @@ const SERVER_NOT_REACHED = ['HOST_NOT_FOUND', 'CONNECTION_REFUSED', 'NO_HOST'];
 
 const typedInto = (id: string): string => $(id, HTMLInputElement).value.trim();
 
+/** Counts the openings of the form: an answer can come when another mailbox is being typed into it. */
+let formsOpened = 0;
+
 async function connect(): Promise<void> {
   if (signingInWith) return stopSigningIn();
   if ($('btn-connect', HTMLButtonElement).disabled) return;
+  const form = formsOpened;
+  const isStillHere = (): boolean => form === formsOpened;
+  const isOnScreen = (): boolean => isStillHere() && !$('setup').hidden;
+  const email = typedInto('in-email');
   setAdding(true);
   $('setup-error').hidden = true;
   try {
     $('setup-status').textContent = 'Checking those details with your mail server…';
     await fitToAddress();
-    if (blockedProvider) return;
+    if (blockedProvider || !isStillHere()) return;
     const provider = microsoftProvider ? 'microsoft' : googleProvider ? 'google' : null;
     const { id } = await (provider ? addBySigningIn(provider) : addByPassword());
-    $('in-pass', HTMLInputElement).value = '';
-    await showNewMailbox(id);
+    setAccounts(await call(vtr.mailboxes()));
+    if (isOnScreen()) await showNewMailbox(id);
+    else await addQuietly(id);
   } catch (failure) {
-    sayShort($('setup-error'), messageOf(failure));
-    $('setup-error').hidden = false;
-    if (SERVER_NOT_REACHED.includes(codeOf(failure))) $('advanced', HTMLDetailsElement).open = true;
-    $('setup-error').scrollIntoView({ block: 'nearest' });
+    if (isOnScreen()) sayWhyNot(failure);
+    else wentWrong(`${email} could not be added.`, failure);
   } finally {
-    $('setup-status').textContent = '';
-    setAdding(false);
+    if (isStillHere()) {
+      $('setup-status').textContent = '';
+      setAdding(false);
+    }
   }
+}
+
+function sayWhyNot(failure: unknown): void {
+  sayShort($('setup-error'), messageOf(failure));
+  $('setup-error').hidden = false;
+  if (SERVER_NOT_REACHED.includes(codeOf(failure))) $('advanced', HTMLDetailsElement).open = true;
+  $('setup-error').scrollIntoView({ block: 'nearest' });
 }
 
 function addByPassword() {
@@ -63,13 +79,7 @@ function addBySigningIn(provider: SignInProvider) {
 }
 
 async function showNewMailbox(id: number): Promise<void> {
-  setAccounts(await call(vtr.mailboxes()));
-  if ($('setup').hidden) {
-    // The person went back to their mail meanwhile, and stays there.
-    paintAccounts();
-    said(`${addressOfMailbox(id)} was added.`);
-    return;
-  }
+  $('in-pass', HTMLInputElement).value = '';
   $('setup').hidden = true;
   $('mail').hidden = false;
   await switchAccount(id);
@@ -77,8 +87,20 @@ async function showNewMailbox(id: number): Promise<void> {
   void syncNow().then(refreshList, () => {});
 }
 
+/** The person went back to their mail, or on to the next mailbox, and stays there. */
+async function addQuietly(id: number): Promise<void> {
+  $('setup-back').hidden = false;
+  if (accountId === null) await switchAccount(id);
+  else paintAccounts();
+  said(`${addressOfMailbox(id)} was added.`);
+  void fetchTheRest([id]);
+}
+
 /** Opens the form as new: nothing of an earlier mailbox may be sent with the next one. */
 export function openSetup(): void {
+  formsOpened += 1;
+  setAdding(false);
+  $('setup-status').textContent = '';
   for (const id of ['in-email', 'in-pass', 'in-smtp-host', 'in-smtp-port', 'in-user'])
     $(id, HTMLInputElement).value = '';
   $('in-tls', HTMLSelectElement).value = '';

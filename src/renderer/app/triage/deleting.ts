@@ -1,6 +1,6 @@
 import type { Conversation } from '../../kit/neighbours.ts';
 import { said } from '../../kit/notices.ts';
-import { armFor, deleteArmed } from '../list/delete-arm.ts';
+import { armFor, askAgain, deleteArmed } from '../list/delete-arm.ts';
 import { inBin } from '../on-screen.ts';
 import { conversationKey } from '../row-keys.ts';
 import type { Row } from '../state.ts';
@@ -10,7 +10,7 @@ import { fileAway, sayMoved } from './triage.ts';
 export function armDelete(row: Row, button?: HTMLElement): void {
   if (deleteArmed.press(armFor(conversationKey(row)))) return void deleteConversation(row);
   const press = button ? 'Press' : 'Press Delete';
-  said(`${press} again to ${inBin() ? 'delete it for good' : 'move it to Trash'}.`);
+  askAgain(`${press} again to ${inBin() ? 'delete it for good' : 'move it to Trash'}.`);
 }
 
 /** To Trash; from Trash and Junk for good. */

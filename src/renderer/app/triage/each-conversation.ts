@@ -2,6 +2,8 @@ import { wentWrong } from '../../kit/failure.ts';
 import { repaintPicked } from '../list/picks.ts';
 import { unpickKey } from '../row-keys.ts';
 import { picked } from '../state.ts';
+import { undoIsPast } from '../undo.ts';
+
 export type ForEach = (account: number, threadId: string) => Promise<unknown>;
 
 /**
@@ -19,6 +21,7 @@ export async function forEachConversation(keys: readonly string[], failed: strin
       wentWrong(failed, failure);
       break;
     }
+    if (done === 0) undoIsPast();
     done += 1;
     picked.delete(key);
   }

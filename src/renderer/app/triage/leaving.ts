@@ -3,7 +3,7 @@ import { $ } from '../../kit/elements.ts';
 import type { Conversation } from '../../kit/neighbours.ts';
 import { readPref } from '../../kit/preferences.ts';
 import { mailRows } from '../list/row-marks.ts';
-import { clearReader, reading } from '../open-conversation.ts';
+import { clearReader, placesBeside, reading } from '../open-conversation.ts';
 import { conversationKey, rowKeyOf } from '../row-keys.ts';
 import { items, openId, openIndex } from '../state.ts';
 
@@ -32,13 +32,13 @@ const indexOfKey = (key: string | null): number => items.findIndex((row) => rowK
 
 export function leavingPlan(row: Conversation): LeavingPlan {
   const key = conversationKey(row);
-  const index = indexOfKey(key);
+  const { previous, next } = placesBeside(key);
   return {
     key,
     wasOpen: key !== null && key === openId,
-    hadFocus: index !== -1 && mailRows()[index]?.contains(document.activeElement) === true,
-    next: index === -1 ? null : rowKeyOf(items[index + 1]),
-    previous: rowKeyOf(items[index - 1]),
+    hadFocus: mailRows()[indexOfKey(key)]?.contains(document.activeElement) === true,
+    next: rowKeyOf(items[next]),
+    previous: rowKeyOf(items[previous]),
   };
 }
 
@@ -51,7 +51,7 @@ export async function afterLeaving({ key, wasOpen, hadFocus, next, previous }: L
   const neighbour = neighbours.map(indexOfKey).find((index) => index !== -1);
   const at = document.activeElement;
   // The row took it along, or the reader is about to. On another row the person put it there.
-  const focusIsFree = at === document.body || at?.closest('#reader') !== null;
+  const focusIsFree = at === document.body || at === $('list') || at?.closest('#reader') !== null;
   if (neighbour !== undefined && focusIsFree) mailRows()[neighbour]?.focus();
   if (!isOpen) return;
   if (afterLeave === 'list' || neighbour === undefined) clearReader();

@@ -9,9 +9,10 @@ import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
+import { openRow } from '../open-conversation.ts';
 import { acctOf, conversationKey, rowKeyOf } from '../row-keys.ts';
-import { folderKinds, items, openIndex, type Row } from '../state.ts';
-import { closeUndo, offerUndo, type Undoable } from '../undo.ts';
+import { folderKinds, items, type Row } from '../state.ts';
+import { closeUndo, offerUndo, type Undoable, undoIsPast } from '../undo.ts';
 import { afterLeaving, type LeavingPlan, leavingPlan } from './leaving.ts';
 
 const redrawn = (): Promise<void> => refreshList().catch(() => {});
@@ -38,16 +39,22 @@ export async function fileAway<Answer>(
   const account = acctOf(row);
   beingMoved.add(key);
   paintBeingMoved();
+  let isDone = false;
   try {
     const answer = await call(ask(account, row.threadId));
-    if (mailboxOnScreen() === here) tell(answer, account);
+    isDone = true;
+    if (mailboxOnScreen() === here) {
+      undoIsPast();
+      tell(answer, account);
+    }
   } catch (failure) {
     wentWrong(failed, failure);
   }
   beingMoved.delete(key);
   paintBeingMoved();
   await redrawn();
-  await afterLeaving(plan);
+  // What is read outside the list would pass for gone.
+  if (isDone) await afterLeaving(plan);
 }
 
 /** The server can have nothing left to move. */
@@ -56,7 +63,8 @@ export const sayMoved = (moved: number, words: string): void =>
 
 export function markDone(row: Conversation): Promise<void> {
   // What a menu or the reader names may carry no subject.
-  const subject = items.find((each) => rowKeyOf(each) === conversationKey(row))?.subject || 'that conversation';
+  const named = [...items, openRow()].find((each) => rowKeyOf(each) === conversationKey(row));
+  const subject = named?.subject || 'that conversation';
   return fileAway(row, {
     ask: (account, threadId) => vtr.setDone(account, threadId, true),
     failed: 'Could not mark that as done.',
@@ -134,7 +142,7 @@ export async function muteConversation(row: Conversation, on: boolean): Promise<
 /** What a key or a menu command acts on: the focused row, else the open conversation. */
 export function targetThread(): Row | null {
   const focused = document.activeElement?.closest<HTMLElement>('#list .msg[data-index]');
-  return items[focused ? Number(focused.dataset.index) : openIndex] ?? null;
+  return focused ? (items[Number(focused.dataset.index)] ?? null) : openRow();
 }
 
 /** A conversation of Recently done comes back into its court. */
@@ -142,6 +150,7 @@ export async function putBack(button: HTMLButtonElement, accountId: number, thre
   button.disabled = true;
   try {
     await call(vtr.setDone(accountId, threadId, false));
+    undoIsPast();
     await refreshList();
   } catch (failure) {
     button.disabled = false;

@@ -1,0 +1,34 @@
+import { wentWrong, whenAlertGoes } from '../../kit/failure.ts';
+import type { Autosave } from './autosave.ts';
+import { afterDraftChange } from './draft-count.ts';
+
+/** Closed messages whose last words could not be written. No other place holds these words. */
+const unkept = new Set<Autosave>();
+
+/** Closes a message into Drafts. Answers whether its words are there; until they are, it is tried again. */
+export async function keepInDrafts(
+  autosave: Autosave,
+  failed = 'Your message could not be kept in Drafts.',
+): Promise<boolean> {
+  // What has waited longer comes first.
+  keepWhatIsLeft();
+  try {
+    await autosave.close();
+  } catch (failure) {
+    unkept.add(autosave);
+    wentWrong(failed, failure, keepWhatIsLeft);
+    return false;
+  }
+  autosave.letGoOfFiles();
+  await afterDraftChange();
+  return true;
+}
+
+export function keepWhatIsLeft(): void {
+  const waiting = [...unkept];
+  unkept.clear();
+  for (const autosave of waiting) void keepInDrafts(autosave);
+}
+
+// The alert is all that tells of them.
+whenAlertGoes(keepWhatIsLeft);
