@@ -12,6 +12,8 @@ interface Opening {
   /** Runs in the page before its own scripts. */
   pageScript?: string;
   args?: string[];
+  /** What this computer tells its programs, such as the display that a person looks at. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 /** The whole program without a display, with its real page, and a mail provider that is all the test's. */
@@ -29,9 +31,9 @@ export class LivePage implements AsyncDisposable {
   }
 
   /** As on the first day: no mailbox yet, and nothing on the server. */
-  static async open({ pageScript, args = [] }: Opening = {}): Promise<LivePage> {
+  static async open({ pageScript, args = [], environment }: Opening = {}): Promise<LivePage> {
     const computer = newComputer();
-    computer.environment.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE;
+    Object.assign(computer.environment, { NODE_EXTRA_CA_CERTS: AUTHORITY_FILE, ...environment });
     if (pageScript) computer.environment.TEST_PAGE_SCRIPT = pageScript;
     const live = new LivePage(computer, await FakeImap.start(), await FakeSmtp.start(), args);
     try {

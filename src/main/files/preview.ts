@@ -11,6 +11,7 @@ import { dataFolder } from '../places.ts';
 import { BEHIND } from '../switches.ts';
 import { behindTheScreen } from '../windows/behind-the-screen.ts';
 import { refusePermissions, SHUT_IN } from '../windows/window.ts';
+import { fitted } from '../windows/work-area.ts';
 
 /** A larger file is never shown, whatever its kind. */
 export const MAX_INLINE_BYTES = 25 * 1024 * 1024;
@@ -87,8 +88,7 @@ export function openPdf(
   const file = join(scratch(), `${randomUUID()}.pdf`);
   writeFileSync(file, bytes);
   const window = new BrowserWindow({
-    width: 900,
-    height: 1000,
+    ...fitted({ width: 900, height: 1000 }),
     title: filename || 'Attachment',
     show: !BEHIND,
     ...(parent ? { parent } : {}),

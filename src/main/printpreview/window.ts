@@ -6,6 +6,7 @@ import { PRINT_BRIDGE } from '../places.ts';
 import { BEHIND } from '../switches.ts';
 import { behindTheScreen } from '../windows/behind-the-screen.ts';
 import { GROUND, refusePermissions, SHUT_IN } from '../windows/window.ts';
+import { fitted } from '../windows/work-area.ts';
 import { titleFor } from './words.ts';
 
 /** How tall the bar's page makes the bar. The pages begin where it ends. */
@@ -26,8 +27,7 @@ export function viewBounds([width = 0, height = 0]: number[], bar = BAR): Rectan
 export function createPrintWindow(subject: string): { window: BrowserWindow; view: WebContentsView } {
   const view = createPagesView();
   const window = new BrowserWindow({
-    width: 1040,
-    height: 960,
+    ...fitted({ width: 1040, height: 960 }),
     minWidth: 760,
     minHeight: 420,
     show: false,

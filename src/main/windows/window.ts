@@ -1,4 +1,4 @@
-import { app, BrowserWindow, type Rectangle, screen, session, type WebContents } from '../../shell/index.ts';
+import { app, BrowserWindow, session, type WebContents } from '../../shell/index.ts';
 import { pageUrl } from '../../shell/pages.ts';
 import { windowIcon } from '../assets.ts';
 import { openExternally } from '../desktop/open-externally.ts';
@@ -7,6 +7,7 @@ import { BRIDGE } from '../places.ts';
 import { BEHIND } from '../switches.ts';
 import { behindTheScreen } from './behind-the-screen.ts';
 import * as winstate from './winstate.ts';
+import { fitted, workAreas } from './work-area.ts';
 
 /**
  * Pages show what strangers write. They load the program's own files and nothing else, run no script written in a page,
@@ -126,7 +127,7 @@ export function createMessageWindow({
   const { webPreferences, ...frame } = look();
   const window = new BrowserWindow({
     ...frame,
-    ...{ width: 860, height: 760, minWidth: 480, minHeight: 400, title },
+    ...{ ...fitted({ width: 860, height: 760 }), minWidth: 480, minHeight: 400, title },
     // A page that nobody sees would otherwise be slowed down, and must draw all the same.
     webPreferences: { ...webPreferences, backgroundThrottling: !hidden },
   });
@@ -141,14 +142,6 @@ export function createMessageWindow({
   const query = { thread: threadId, account: String(accountId), ...printing };
   void window.loadURL(pageUrl('index.html', query));
   return window;
-}
-
-function workAreas(): Rectangle[] {
-  try {
-    return screen.getAllDisplays().map((display) => display.workArea);
-  } catch {
-    return [];
-  }
 }
 
 /** A page that failed looks like one that is still loading, so its faults are printed. */

@@ -34,6 +34,13 @@ test('opens as it was left, in sane sizes, and only where a screen still is', ()
   }
 });
 
+test('a window that was left on a larger screen comes whole onto this one', () => {
+  const laptop = { x: 0, y: 0, width: 1366, height: 728 };
+  const left = { x: 60, y: 40, width: 1600, height: 1000, maximized: false };
+  assert.deepEqual(opening(left, [laptop]), { width: 1350, height: 680, maximized: false });
+  assert.deepEqual(opening(left, [laptop, { ...screen, x: 1366 }]), left, 'it may span two');
+});
+
 test('a window counts as visible when a title bar to grab is on some screen', () => {
   const size = { width: 800, height: 600 };
   assert.equal(usable({ ...size, x: 1800, y: 1020 }, [screen]), true);

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserWindow, Rectangle } from '../../shell/index.ts';
+import { fitted } from './work-area.ts';
 
 export const FILE = 'window.json';
 export const MIN_WIDTH = 760;
@@ -76,7 +77,18 @@ export function opening(saved: SavedGeometry | null, workAreas: readonly Rectang
   const height = Math.max(MIN_HEIGHT, state.height || DEFAULTS.height);
   const size = { width, height, maximized: state.maximized };
   const { x, y } = state;
-  return usable({ x, y, width, height }, workAreas) ? { x, y, ...size } : size;
+  if (usable({ x, y, width, height }, workAreas) && hasRoom(size, workAreas)) return { x, y, ...size };
+  const { width: across, height: down } = fitted(size, workAreas);
+  return { ...size, width: Math.max(MIN_WIDTH, across), height: Math.max(MIN_HEIGHT, down) };
+}
+
+/** A window may span several screens, but a smaller screen than it was left on would hide its edges. */
+function hasRoom({ width, height }: Size, areas: readonly Rectangle[]): boolean {
+  const right = Math.max(...areas.map((area) => area.x + area.width));
+  const bottom = Math.max(...areas.map((area) => area.y + area.height));
+  const left = Math.min(...areas.map(({ x }) => x));
+  const top = Math.min(...areas.map(({ y }) => y));
+  return width <= right - left && height <= bottom - top;
 }
 
 /** Remembers the window's place from now on. Answers the function that records it at once. */

@@ -9,6 +9,7 @@ export interface Answers {
   'Runtime.callFunctionOn': Evaluation;
   'Runtime.evaluate': Evaluation;
   'Target.createTarget': { targetId: string };
+  'Target.getTargetInfo': { targetInfo: TargetInfo };
 }
 
 export interface Reports {
@@ -54,6 +55,7 @@ export interface ScreenInfo {
 export interface TargetInfo {
   targetId: string;
   type: string;
+  title: string;
   url: string;
   openerId?: string;
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { openTestbed } from './testbed.ts';
 import { testing } from './testing.ts';
@@ -45,4 +46,25 @@ test('a page becomes a PDF, and a view over another page shows it and hands its 
   }, 100);
   const [, { type, key, control }] = await pressed.finally(() => clearInterval(press));
   assert.deepEqual([type, key.toLowerCase(), control], ['keyDown', 'p', true]);
+});
+
+test('a window keeps the name it was given when the viewer has read another in the file', {
+  timeout: 30_000,
+}, async () => {
+  const drawn = new BrowserWindow({ show: false });
+  await drawn.loadURL('testpage://bed/bar.html');
+  const file = join(folder, 'titled.pdf');
+  writeFileSync(file, await drawn.webContents.printToPDF({}));
+
+  const window = new BrowserWindow({ title: 'Invoice.pdf', webPreferences: { plugins: true } });
+  const read = new Promise<void>((resolve) => {
+    window.on('page-title-updated', (event, title) => {
+      event.preventDefault();
+      if (title === 'bar') resolve();
+    });
+  });
+  await window.loadURL(pathToFileURL(file).href);
+  await read;
+  const title = async () => (await window.webContents.page.send('Target.getTargetInfo')).targetInfo.title;
+  while ((await title()) !== 'Invoice.pdf') await pause(20);
 });

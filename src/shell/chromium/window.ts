@@ -13,6 +13,7 @@ import { focusedWindow, openWindows, windows } from './open-windows.ts';
 import { isHeadless, record as recordForChecks } from './testing.ts';
 import type { WebContentsView } from './view.ts';
 import { watchViewerKeys } from './viewer-keys.ts';
+import { watchViewerTitle } from './viewer-title.ts';
 
 type Calls =
   | 'close'
@@ -113,7 +114,10 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     });
     windows.add(this);
     this.#watch();
-    if (options.webPreferences?.plugins) this.watchViewer(() => this.webContents);
+    if (options.webPreferences?.plugins) {
+      this.watchViewer(() => this.webContents);
+      this.webContents.on('did-finish-load', () => this.#watchViewerTitle());
+    }
     options.parent?.once('closed', () => this.destroy());
     if (options.show !== false) this.show();
   }
@@ -278,6 +282,11 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     page.hear('key', (press) => pressChord((press as KeyPress).chord, this));
     page.hear('title', (title) => this.#pageTitled(String(title)));
     if (!isHeadless()) page.hear('frame-changed', (focused) => this.#frameChanged(focused === true));
+  }
+
+  #watchViewerTitle(): void {
+    const titled = (title: string) => this.#pageTitled(title);
+    watchViewerTitle(this.webContents.page, () => this.record.title, titled).catch(logUnlessGone);
   }
 
   #pageTitled(title: string): void {

@@ -21,6 +21,8 @@ export function watchFrame(world: World): void {
   };
   world.calls.setTitle = (title: string) => {
     told = title;
+    // The engine passes on changes only, and the viewer of PDF files changes the window's title behind the page's back.
+    document.title = '';
     document.title = title;
   };
   document.addEventListener('DOMContentLoaded', () => {
