@@ -15,6 +15,9 @@ process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules', '.cache', 'node');
 /** Names under which distributions ship the engine that draws the windows. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
+/** The desktops' own programs for choosing files. */
+const DIALOGS = ['zenity', 'kdialog'];
+
 /** Letters for most languages, and the little pictures that people write: without them both show as boxes. */
 const FONTS = ['fonts-dejavu-core', 'fonts-noto-color-emoji'];
 
@@ -32,6 +35,7 @@ const TASKS = {
   start() {
     if (windows) return TASKS.electron();
     installEngine();
+    installDialogs();
     node('scripts/build.ts');
     open(SMALL, 'src/main/entry.ts');
   },
@@ -111,17 +115,26 @@ function installPackages() {
 
 function installEngine() {
   if (ENGINES.some(onPath) || windows) return;
-  if (process.getuid?.() === 0 && onPath('apt-get')) {
-    console.error('Installing Chromium, which draws the windows…');
-    run('apt-get', ['update', '-qq']);
-    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium', ...FONTS], {
-      env: environment,
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-    if (ENGINES.some(onPath)) return;
-  }
+  if (installFromDebian('Chromium, which draws the windows', ['chromium', ...FONTS]) && ENGINES.some(onPath)) return;
   fail('Chromium draws the windows and is not installed. Install the package "chromium" and run this again.');
+}
+
+/** Without them the program runs, and says what is missing when somebody wants to save a file. */
+function installDialogs() {
+  const hasScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  if (hasScreen && !DIALOGS.some(onPath)) installFromDebian('zenity, which asks where files are saved', ['zenity']);
+}
+
+/** Only as root, and where Debian's packages are. Answers whether it was tried. */
+function installFromDebian(what, packages) {
+  if (process.getuid?.() !== 0 || !onPath('apt-get')) return false;
+  console.error(`Installing ${what}…`);
+  run('apt-get', ['update', '-qq']);
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], {
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  return true;
 }
 
 function onPath(name) {

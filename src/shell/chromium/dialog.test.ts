@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type FileQuestion, kdialogArguments, zenityArguments } from './dialog.ts';
+import { dialog, type FileQuestion, kdialogArguments, zenityArguments } from './dialog.ts';
 
 const question: FileQuestion = {
   save: true,
@@ -25,4 +25,9 @@ test('each desktop program is asked for files in its own words', () => {
   ]);
   assert.ok(zenityArguments({ ...question, save: false, folder: true }).includes('--directory'));
   assert.ok(kdialogArguments({ ...question, save: false, several: true }).includes('--multiple'));
+});
+
+test('a computer without file dialogs is told what to install, and nobody is taken to have cancelled', async () => {
+  Object.assign(process.env, { DISPLAY: ':0', PATH: '/nowhere' });
+  await assert.rejects(dialog.showSaveDialog({}), /^Error: Install the package "zenity"/);
 });

@@ -68,8 +68,7 @@ async function ask(
     if (answer) return answer;
   }
   if (!wanted.save && !wanted.folder) return chooseInPage(question);
-  console.error('The file dialog needs the package "zenity" or "kdialog".');
-  return [];
+  throw new Error('Install the package "zenity" to choose where files are saved.');
 }
 
 /** The engine's own dialog opens files only, and never tells where one is to be saved. */
@@ -125,12 +124,15 @@ export function kdialogArguments({ save, folder, several, title, start, filters 
 const patterns = (extensions: string[]): string =>
   extensions.flatMap((ending) => (ending === '*' ? ['*'] : [`*.${ending}`, `*.${ending.toUpperCase()}`])).join(' ');
 
-/** The chosen paths, none when the person cancelled, and undefined when the program is not installed. */
+const CANCELLED = 1;
+
+/** The chosen paths, none when the person cancelled, and undefined when the program is not installed or broken. */
 function run(program: string, args: string[]): Promise<string[] | undefined> {
   return new Promise((resolve) => {
     execFile(program, args, (error, output) => {
-      if (error?.code === 'ENOENT') resolve(undefined);
-      else resolve(error ? [] : output.split('\n').filter(Boolean));
+      if (!error) return resolve(output.split('\n').filter(Boolean));
+      if (error.code !== 'ENOENT' && error.code !== CANCELLED) console.error(`[${program}]`, error.message);
+      resolve(error.code === CANCELLED ? [] : undefined);
     });
   });
 }

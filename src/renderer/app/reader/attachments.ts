@@ -2,6 +2,7 @@ import type { AttachmentInfo } from '@veltrane/desktop-core/records';
 import type { PreviewAnswer } from '../../../bridge/operations/files.ts';
 import { call } from '../../kit/call.ts';
 import { icon, make, textButton } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
 import { counted } from '../../kit/words.ts';
 import type { ReadMessage } from './read-message.ts';
 
@@ -36,7 +37,12 @@ function savingButton(label: string, save: () => Promise<string | null>): HTMLBu
   const button = textButton(label);
   button.addEventListener('click', async () => {
     button.disabled = true;
-    button.textContent = (await save().catch(() => 'Could not save')) ?? label;
+    try {
+      button.textContent = (await save()) ?? label;
+    } catch (failure) {
+      button.textContent = 'Could not save';
+      wentWrong('Nothing was saved.', failure);
+    }
     button.disabled = false;
   });
   return button;

@@ -41,8 +41,8 @@ async function saveMessage(row: Row): Promise<void> {
   try {
     const answer = await call(vtr.exportMessage(acctOf(row), { ...row, subject: row.subject || 'message' }));
     if (answer.saved) said('Saved, exactly as it arrived.');
-  } catch {
-    said('Could not save that message to a file.');
+  } catch (failure) {
+    wentWrong('Could not save that message to a file.', failure);
   }
 }
 
