@@ -51,16 +51,16 @@ test('a folder export keeps every byte of every whole message, in order, and rea
   assert.equal(read(target).length, 2, 'the file that stood there is left alone');
 });
 
-test('one message is exported as its stored bytes or not at all', (t) => {
+test('one message is exported as its stored bytes or not at all', async (t) => {
   const { folder, store, put } = prepare(t);
   put(1, LATIN, 0);
   put(2, null, 0);
   const target = join(folder, 'one.eml');
   const message = { ...INBOX, uidvalidity: 5, uid: 1 };
-  assert.deepEqual(exportOne(store, message, target), { written: target, bytes: LATIN.length });
-  assert.throws(() => exportOne(store, { ...message, uid: 2 }, target), /^Error: That message is not stored/);
+  assert.deepEqual(await exportOne(store, message, target), { written: target, bytes: LATIN.length });
+  await assert.rejects(exportOne(store, { ...message, uid: 2 }, target), /^Error: That message is not stored/);
   store.db.prepare('UPDATE blobs SET data = ?').run(Buffer.from('changed'));
-  assert.throws(() => exportOne(store, message, target), /^Error: That message failed its integrity check/);
+  await assert.rejects(exportOne(store, message, target), /^Error: That message failed its integrity check/);
   assert.deepEqual(readFileSync(target), LATIN);
 });
 

@@ -1,7 +1,7 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { readFileSync, statSync } from 'node:fs';
 import { type MessageKey, mboxEntry, parseMbox, type Store } from '@veltrane/desktop-core';
 import type { FolderExport, MessageExport } from '../../bridge/operations/files.ts';
+import { writeWhole } from './write-whole.ts';
 
 /** The whole file is held in memory while its messages are appended one by one. */
 export const MAX_IMPORT_BYTES = 200 * 1024 * 1024;
@@ -18,13 +18,12 @@ export interface ImportedMessage {
 }
 
 /** Writes exactly the bytes that the server sent. */
-export function exportOne(store: Store, message: MessageKey, target: string): MessageExport {
+export async function exportOne(store: Store, message: MessageKey, target: string): Promise<MessageExport> {
   const hash = store.getMessage(message)?.blob_hash;
   if (!hash) throw new Error('That message is not stored on this computer in full.');
   const raw = soundBlob(store, hash);
   if (!raw) throw new Error('That message failed its integrity check, so it was not exported.');
-  writeFileSync(target, raw);
-  return { written: target, bytes: statSync(target).size };
+  return { written: target, bytes: await writeWhole(target, raw) };
 }
 
 const soundBlob = (store: Store, hash: string): Buffer | null =>
@@ -58,16 +57,9 @@ async function writeFolder(
     .sql('SELECT blob_hash, from_addr, date_utc FROM messages WHERE account_id = ? AND folder = ? ORDER BY date_utc')
     .all(accountId, folder) as FolderRow[];
   const counts = { exported: 0, total: rows.length, missing: 0, corrupt: 0 };
-  // A folder can be larger than the memory, and a failed export must leave the file that stands there alone.
-  const part = `${target}.part`;
-  try {
-    await writeFile(part, entries(store, rows, counts));
-    await rename(part, target);
-  } catch (failure) {
-    await rm(part, { force: true });
-    throw failure;
-  }
-  return { written: target, ...counts, bytes: statSync(target).size };
+  // One message at a time: a folder can be larger than the memory.
+  const bytes = await writeWhole(target, entries(store, rows, counts));
+  return { written: target, ...counts, bytes };
 }
 
 function* entries(

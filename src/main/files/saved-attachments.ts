@@ -1,8 +1,8 @@
-import { writeFileSync } from 'node:fs';
-import { join, parse, win32 } from 'node:path';
+import { win32 } from 'node:path';
 import type { AttachmentSaved, AttachmentsSaved } from '../../bridge/operations/files.ts';
 import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
+import { writeBeside, writeWhole } from './write-whole.ts';
 
 export const NOT_HERE = 'That attachment is not on this computer.';
 
@@ -26,7 +26,7 @@ export async function saveAttachment(
   if (!attachment) return { saved: false, reason: NOT_HERE };
   const path = await askWhereToSave({ title: 'Save attachment', defaultPath: win32.basename(attachment.filename) });
   if (!path) return { saved: false, cancelled: true };
-  writeFileSync(path, attachment.bytes);
+  await writeWhole(path, attachment.bytes, { downloaded: true });
   return { saved: true, path };
 }
 
@@ -50,22 +50,8 @@ export async function saveAllAttachments(
   for (const { index } of attachments) {
     const file = await mailbox.attachment(accountId, message, index);
     if (!file) continue;
-    writeBeside(into, win32.basename(file.filename), file.bytes);
+    await writeBeside(into, win32.basename(file.filename), file.bytes, { downloaded: true });
     saved++;
   }
   return { saved, into };
-}
-
-/** "scan.pdf", else "scan (2).pdf", and so on. */
-function writeBeside(folder: string, filename: string, bytes: Uint8Array): void {
-  const { name, ext } = parse(filename);
-  for (let number = 1; ; number++) {
-    try {
-      // "wx" fails for a name that is taken, so nobody can take it in between.
-      writeFileSync(join(folder, number === 1 ? filename : `${name} (${number})${ext}`), bytes, { flag: 'wx' });
-      return;
-    } catch (failure) {
-      if (!(failure instanceof Error && 'code' in failure && failure.code === 'EEXIST')) throw failure;
-    }
-  }
 }

@@ -25,7 +25,7 @@ export const fileHandlers: HandlersOf<FileOperations> = {
       filters: [{ name: 'Mail message', extensions: ['eml'] }],
     });
     if (!path) return { saved: false, cancelled: true };
-    return { saved: true, ...built('mailbox').exportMessage(accountId, message, path) };
+    return { saved: true, ...(await built('mailbox').exportMessage(accountId, message, path)) };
   },
   async exportFolder(accountId, folder) {
     const path = await askWhereToSave({

@@ -387,7 +387,7 @@ export class Mailbox {
 
   // Message files
 
-  exportMessage(accountId: number, message: MessageRef, target: string): archive.MessageExport {
+  exportMessage(accountId: number, message: MessageRef, target: string): Promise<archive.MessageExport> {
     return archive.exportOne(this.store, { ...message, accountId }, target);
   }
   exportFolder(accountId: number, folder: string, target: string): Promise<archive.FolderExport> {
