@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -147,6 +147,7 @@ test('the window opens where it can be seen, and a quit leaves everything writte
     '{"x":10,"y":20,"width":900,"height":700,"maximized":false}',
   );
   assert.equal(existsSync(join(computer.data, 'mail.db-wal')), false, 'the store was closed');
+  assert.deepEqual(readdirSync(join(computer.data, 'engine/Default')), ['Preferences'], 'the engine remembers no mail');
 
   await using atLogin = await new Program(computer, '--hidden').loaded();
   const found = await atLogin.run(({ frame }) => [frame.mainWindow?.isVisible(), frame.mainWindow?.getBounds()]);

@@ -1,5 +1,6 @@
 import { app } from '../shell/index.ts';
 import { registerPages } from '../shell/pages.ts';
+import { emptySessionFolder } from '../shell/session-folder.ts';
 import { boot } from './boot.ts';
 import { checkAsked, runCheck } from './checks.ts';
 import { bootFailed } from './faults.ts';
@@ -24,6 +25,7 @@ export function launch(): void {
     app.quit();
     return;
   }
+  emptySessionFolder();
 
   app.on('second-instance', (_event, argv) => {
     showWindow();

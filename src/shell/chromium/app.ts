@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Electron from 'electron';
 import { desktopEntries } from './desktop-entries.ts';
-import { findProgram, killEngine, onEngineLost, stopEngine, switches } from './engine.ts';
+import { findProgram, forgetEngine, killEngine, onEngineLost, stopEngine, switches } from './engine.ts';
 import { refusable } from './events.ts';
 import { beforeReady, happened } from './hooks.ts';
-import { handOver, holdsLock, type Launch, releaseLock, takeLock } from './instance.ts';
+import { handOver, holdsLock, type Launch, releaseLock, takeLock, whileUnused } from './instance.ts';
 import { localeFor } from './locale.ts';
 import { getPath, program, setPath } from './paths.ts';
 import { isHeadless, isTesting } from './testing.ts';
@@ -177,7 +177,11 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
     this.emit('will-quit', refusable({}));
     await this.#handingOver;
     await stopEngine();
-    process.exit();
+    try {
+      if (!this.#handingOver) whileUnused(getPath('userData'), forgetEngine);
+    } finally {
+      process.exit();
+    }
   }
 
   /** Ends at once and asks nobody. */

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Channel, Connection } from './connection.ts';
 import type { Reports, TargetInfo } from './devtools.ts';
 import { getPath } from './paths.ts';
-import { prepareProfile } from './profile.ts';
+import { renewProfile } from './profile.ts';
 import { refuseEverything } from './refusals.ts';
 import { isHeadless } from './testing.ts';
 
@@ -111,6 +111,11 @@ export async function stopEngine(): Promise<void> {
   killEngine();
 }
 
+/** What the engine wrote down goes with the program. */
+export const forgetEngine = (): void => renewProfile(engineFolder());
+
+const engineFolder = (): string => join(getPath('userData'), 'engine');
+
 export function killEngine(): void {
   ending = true;
   started?.child.kill('SIGKILL');
@@ -128,11 +133,16 @@ function start(): Promise<Running> {
 }
 
 async function launch(): Promise<Running> {
-  const folder = join(getPath('userData'), 'engine');
+  const folder = engineFolder();
   await takeOver(folder);
-  prepareProfile(folder);
+  renewProfile(folder);
   const flags = flagsFor(folder);
-  const environment = { ...process.env, PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}` };
+  const environment = {
+    ...process.env,
+    PATH: `${silentOpener(folder)}${delimiter}${process.env.PATH}`,
+    // A dump holds the page's memory. It would stay where a browser of the person's keeps its own.
+    BREAKPAD_DUMP_LOCATION: join(folder, 'crashes'),
+  };
   const child = spawn(findProgram(), ['--remote-debugging-pipe', '--no-startup-window', ...flags], {
     env: environment,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -171,6 +181,7 @@ async function launch(): Promise<Running> {
 function flagsFor(folder: string): string[] {
   const flags = [
     `--user-data-dir=${folder}`,
+    `--disk-cache-dir=${join(folder, 'cache')}`,
     '--class=veltrane',
     '--no-first-run',
     '--no-default-browser-check',

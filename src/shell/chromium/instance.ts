@@ -23,25 +23,41 @@ let server: Server | undefined;
  * The system frees the lock with the process, however it ends.
  */
 export function takeLock(folder: string, launched: (launch: Launch) => void): boolean {
-  if (lock) return true;
+  lock ??= openLock(folder);
+  if (!lock) return false;
+  if (!server) listen(socketIn(folder), launched);
+  return true;
+}
+
+/** Does something with the folder that no running copy would bear. Left out when there is one. */
+export function whileUnused(folder: string, work: () => void): void {
+  const held = openLock(folder);
+  try {
+    if (held) work();
+  } finally {
+    held?.close();
+  }
+}
+
+/** Undefined when another copy holds it. */
+function openLock(folder: string): typeof lock {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const Database: typeof import('better-sqlite3') = createRequire(import.meta.url)('better-sqlite3');
   const file = new Database(join(folder, 'instance.lock'), { timeout: CONTEST_MS });
   try {
     file.exec('BEGIN EXCLUSIVE');
+    return file;
   } catch (error) {
     file.close();
-    if (error instanceof Error && 'code' in error && error.code === 'SQLITE_BUSY') return false;
+    if (error instanceof Error && 'code' in error && error.code === 'SQLITE_BUSY') return undefined;
     throw error;
   }
-  lock = file;
-  listen(socketIn(folder), launched);
-  return true;
 }
 
 /** The next launch becomes a copy of its own, even while this one still needs a moment to end. */
 export function releaseLock(): void {
   server?.close();
+  server = undefined;
   lock?.close();
   lock = undefined;
 }

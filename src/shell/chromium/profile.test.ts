@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { renewProfile } from './profile.ts';
 import { openTestbed } from './testbed.ts';
 import { testing } from './testing.ts';
 import { BrowserWindow } from './window.ts';
@@ -26,4 +27,17 @@ test('a script in a PDF file does not run', async () => {
   await window.loadURL(pathToFileURL(file).href);
   await pause(1500);
   assert.deepEqual(dialogs, []);
+});
+
+test('nothing stays in the folder but the size of the letters that a person has set', () => {
+  const used = join(folder, 'used');
+  const preferences = join(used, 'Default/Preferences');
+  mkdirSync(join(used, 'Default/Cache'), { recursive: true });
+  writeFileSync(join(used, 'Default/History'), 'Titles of mail');
+  const sizes = { x: { 'app.mailpage.invalid': { zoom_level: 1.2 } } };
+  writeFileSync(preferences, JSON.stringify({ sessions: ['Titles'], partition: { per_host_zoom_levels: sizes } }));
+  renewProfile(used);
+  assert.deepEqual(readdirSync(used, { recursive: true }).sort(), ['Default', 'Default/Preferences']);
+  const { sessions, partition } = JSON.parse(readFileSync(preferences, 'utf8'));
+  assert.deepEqual([sessions, partition], [undefined, { per_host_zoom_levels: sizes }]);
 });
