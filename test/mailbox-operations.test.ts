@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AUTHORITY_FILE } from './support/certificate.ts';
 import { FakeImap } from './support/fake-imap.ts';
+import { FakeSmtp } from './support/fake-smtp.ts';
 import { newComputer, Program } from './support/program.ts';
 
 test('a page adds a mailbox, fetches it, sets it up and removes it', async () => {
@@ -42,4 +43,19 @@ test('a page adds a mailbox, fetches it, sets it up and removes it', async () =>
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 1 } });
   assert.deepEqual(await asked('mailboxes()'), { ok: true, data: [] });
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 0 } });
+});
+
+test('no server is trusted without a good certificate, whatever the environment says', async () => {
+  await using smtp = await FakeSmtp.start({ secure: true });
+  using computer = newComputer();
+  computer.environment.NODE_TLS_REJECT_UNAUTHORIZED = '0';
+  await using program = await new Program(computer).loaded();
+  const met = await program.run(async (_inside, port) => {
+    const { connect } = await import('node:tls');
+    return new Promise((resolve) => {
+      const socket = connect({ port, host: 'localhost' }, () => resolve('trusted'));
+      socket.on('error', (failure) => resolve(failure.message));
+    });
+  }, smtp.port);
+  assert.match(String(met), /^unable to verify/);
 });

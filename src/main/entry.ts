@@ -1,3 +1,4 @@
+import './environment.ts';
 import './name.ts';
 import { bootFailed } from './faults.ts';
 import { launch } from './launch.ts';
