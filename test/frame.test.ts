@@ -106,10 +106,14 @@ test('a page stays where it is, runs nothing foreign and reaches nothing but the
     document.head.append(inline);
     const fetched = await fetch('https://a.example/').then(() => 'fetched', () => 'refused');
     await new Promise((resolve) => setTimeout(resolve));
-    return { fetched, inlineRan: 'inlineRan' in globalThis, names: [typeof require, typeof process], policies };
+    const devices = ['usb', 'serial', 'hid', 'bluetooth'].filter((name) => document.featurePolicy.allowsFeature(name));
+    return {
+      ...{ fetched, inlineRan: 'inlineRan' in globalThis, names: [typeof require, typeof process], policies },
+      devices,
+    };
   })()`);
   const { policies, ...rest } = seen;
-  assert.deepEqual(rest, { fetched: 'refused', inlineRan: false, names: ['undefined', 'undefined'] });
+  assert.deepEqual(rest, { fetched: 'refused', inlineRan: false, names: ['undefined', 'undefined'], devices: [] });
   // One came with the answer, one stands in the page's own head, which cannot name frame ancestors.
   assert.deepEqual(new Set(policies), new Set([CSP, CSP.replace(" frame-ancestors 'none';", '')]));
 
@@ -180,6 +184,13 @@ test('the page asks by name and is answered in the envelope, a stranger is not',
     id: null,
     rich: false,
   });
+  // Past the bridge, as a page would send it that a stranger has taken over.
+  await program.run(({ frame, shell }) => {
+    const event = { sender: frame.mainWindow?.webContents };
+    shell.ipcMain.emit('vtr:context-hint', event, { kind: { toString: null } });
+    shell.ipcMain.emit('vtr:context-hint', event, { kind: 'folder', folder: 7 });
+  });
+  assert.equal(await program.run(({ frame }) => frame.lastContextHint.folder), '7');
 
   const told = await program.run(
     async ({ shell }, preload) => {

@@ -1,9 +1,10 @@
 // Runs before the page of every mail window, in a scope that the page cannot reach. Sandboxed: the bundle may require
 // 'electron' and nothing else.
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { contextHint } from './operations/context-hint.ts';
 import { channelOf, operations } from './operations/index.ts';
 import type { Pushes, Subscriptions } from './operations/pushes.ts';
-import { exactlyTrue, record, type Shape, shaped, text, textOrNull, textUpTo, wordOf } from './operations/shapes.ts';
+import { type Shape, shaped, text } from './operations/shapes.ts';
 
 const hear = <Channel extends keyof Pushes>(
   channel: Channel,
@@ -42,22 +43,6 @@ const subscriptions: Subscriptions = {
     };
   },
 };
-
-const finiteOrNull: Shape<number | null> = (value) => {
-  const index = value === null ? Number.NaN : Number(value);
-  return Number.isFinite(index) ? index : null;
-};
-
-const contextHint = record({
-  kind: (value) => text(value) || 'none',
-  index: finiteOrNull,
-  folder: textOrNull,
-  folderKind: wordOf(['trash', 'junk'], null),
-  inBin: exactlyTrue,
-  url: textOrNull,
-  id: (value) => textOrNull(value) && textUpTo(200)(value),
-  rich: Boolean,
-});
 
 const ask = (name: string, shapes: readonly Shape<unknown>[], given: unknown[]): Promise<unknown> =>
   ipcRenderer.invoke(channelOf(name), ...shaped(shapes, given));

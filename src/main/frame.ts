@@ -1,5 +1,5 @@
 import type { CrashReporter, Store } from '@veltrane/desktop-core';
-import type { ContextHint } from '../bridge/operations/index.ts';
+import type { ContextHint } from '../bridge/operations/context-hint.ts';
 import type { BrowserWindow } from '../shell/index.ts';
 import type { Service, WaitingUpdate } from './services.ts';
 import type { Push } from './windows/push.ts';

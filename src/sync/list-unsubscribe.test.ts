@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import { postOneClick, safeTarget, unsubscribeOf } from './list-unsubscribe.ts';
+import { text } from 'node:stream/consumers';
+import { before, test } from 'node:test';
+import { trustTestServers } from '../../test/support/certificate.ts';
+import { internet } from '../../test/support/internet.ts';
+import { type OneClickOptions, postOneClick, safeTarget, unsubscribeOf } from './list-unsubscribe.ts';
+
+before(trustTestServers);
 
 const message = (...lines: string[]) => ({
   headerLines: lines.map((line) => ({ key: line.slice(0, line.indexOf(':')).toLowerCase(), line })),
@@ -38,31 +43,39 @@ test("no stranger's header makes the computer call itself or its own network", (
   }
 });
 
-test('one click sends what the standard says and nothing else, and follows nobody further', async () => {
+test('one click sends what the standard says and nothing else, and follows nobody further', async (t) => {
   const sent: unknown[] = [];
-  const answering = (status: number) => async (target: unknown, init: RequestInit | undefined) => {
-    sent.push([target, init?.method, init?.body, init?.redirect]);
-    return new Response(null, { status });
-  };
-  const post = (status: number) => postOneClick('https://B.c/out', { fetch: answering(status) });
+  const names = { 'b.c': ['192.0.2.1'], 'inside.example': ['192.0.2.1', '192.168.1.1'] };
+  const connected = await internet(t, names, async (asked, response) => {
+    const { method, url, headers } = asked;
+    sent.push([method, url, await text(asked), headers]);
+    response.writeHead(Number(url?.slice(1)), { Location: 'https://b.c/further' }).end();
+  });
+  const post = (path: string) => postOneClick(`https://B.c/${path}`);
   assert.deepEqual(
-    [await post(204), await post(302), await post(404)],
+    [await post('204'), await post('302'), await post('404')],
     [
       { ok: true, status: 204 },
       { ok: true, status: 302 },
       { ok: false, status: 404 },
     ],
   );
-  assert.deepEqual(sent[0], ['https://b.c/out', 'POST', 'List-Unsubscribe=One-Click', 'manual']);
-
-  assert.deepEqual(await postOneClick('https://10.0.0.1/', { fetch: answering(200) }), {
-    ok: false,
-    status: 0,
-    why: 'unsafe',
-  });
   assert.equal(sent.length, 3);
-  const silent: typeof fetch = (_target, init) =>
-    new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(new Error('too late'))));
+  const form = { 'content-type': 'application/x-www-form-urlencoded', 'content-length': '26' };
+  const said = { ...form, host: 'b.c', connection: 'close' };
+  assert.deepEqual(sent[0], ['POST', '/204', 'List-Unsubscribe=One-Click', said]);
+
+  const unsafe = { ok: false, status: 0, why: 'unsafe' };
+  assert.deepEqual(
+    [await postOneClick('https://10.0.0.1/'), await postOneClick('https://inside.example/')],
+    [unsafe, unsafe],
+  );
+  assert.equal(connected.length, 3);
+});
+
+test('a list whose server is silent is given up in time', async () => {
+  const silent: NonNullable<OneClickOptions['fetch']> = (_target, { signal }) =>
+    new Promise((_, reject) => signal.addEventListener('abort', () => reject(new Error('too late'))));
   const kept = setTimeout(() => {}, 5_000);
   assert.equal((await postOneClick('https://b.c/', { fetch: silent, timeoutMs: 5 })).why, 'network');
   clearTimeout(kept);

@@ -1,4 +1,5 @@
-import { allowedHost } from '@veltrane/desktop-core/reading';
+import https from 'node:https';
+import { allowedHost, lookupOutside, PrivateAddress } from '@veltrane/desktop-core/reading';
 
 /** How a message offers to take the person off a mailing list (RFC 2369, RFC 8058). */
 
@@ -24,7 +25,7 @@ export interface OneClickResult {
 }
 
 export interface OneClickOptions {
-  fetch?: typeof globalThis.fetch;
+  fetch?: typeof fetchOutside;
   timeoutMs?: number;
 }
 
@@ -69,27 +70,43 @@ export function safeTarget(address: string): string | null {
   return allowedHost(url.hostname) && !url.hostname.startsWith('[::ffff:') ? url.href : null;
 }
 
+interface OneClickRequest {
+  method: 'POST';
+  headers: Record<string, string>;
+  body: string;
+  signal: AbortSignal;
+}
+
+/** Not the platform's `fetch`: that would follow a stranger's host name to where it leads back inside. */
+async function fetchOutside(target: string, { body, ...request }: OneClickRequest): Promise<{ status: number }> {
+  const { promise, resolve, reject } = Promise.withResolvers<number>();
+  // No redirect is followed: that is how a request would end up somewhere the card never named.
+  const asked = https.request(target, { ...request, agent: false, lookup: lookupOutside }, ({ statusCode = 0 }) =>
+    resolve(statusCode),
+  );
+  asked.on('error', reject);
+  asked.end(body);
+  const status = await promise;
+  asked.destroy();
+  return { status };
+}
+
 const ONE_CLICK_PATIENCE_MS = 15_000;
 
 /** The one-click request of RFC 8058, section 3.1. Nothing about the person goes with it. */
 export async function postOneClick(address: string, options: OneClickOptions = {}): Promise<OneClickResult> {
   const target = safeTarget(address);
   if (target === null) return { ok: false, status: 0, why: 'unsafe' };
-  const { fetch = globalThis.fetch, timeoutMs = ONE_CLICK_PATIENCE_MS } = options;
+  const { fetch = fetchOutside, timeoutMs = ONE_CLICK_PATIENCE_MS } = options;
   try {
-    const answer = await fetch(target, {
+    const { status } = await fetch(target, {
       method: 'POST',
       headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
       body: 'List-Unsubscribe=One-Click',
-      // A redirect is how a request would end up somewhere the card never named.
-      redirect: 'manual',
-      credentials: 'omit',
       signal: AbortSignal.timeout(timeoutMs),
     });
-    void answer.body?.cancel().catch(() => {});
-    if (answer.type === 'opaqueredirect') return { ok: true, status: answer.status || 302 };
-    return { ok: answer.status >= 200 && answer.status < 400, status: answer.status };
-  } catch {
-    return { ok: false, status: 0, why: 'network' };
+    return { ok: status >= 200 && status < 400, status };
+  } catch (failure) {
+    return { ok: false, status: 0, why: failure instanceof PrivateAddress ? 'unsafe' : 'network' };
   }
 }

@@ -3,6 +3,7 @@ import type { AddressBookOperations } from './address-book.ts';
 import type { AiOperations } from './ai.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type CalendarOperations, calendarOperations } from './calendar.ts';
+import type { ContextHint } from './context-hint.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
 import type { FeedOperations } from './feeds.ts';
 import { type FetchingOperations, fetchingOperations } from './fetching.ts';
@@ -119,18 +120,6 @@ const OWN_CHANNELS: Partial<Record<string, string>> = {
 /** `addMailbox` travels on `vtr:add-mailbox`. */
 export const channelOf = (name: string): string =>
   `vtr:${OWN_CHANNELS[name] ?? name.replace(/[A-Z]/g, (capital) => `-${capital.toLowerCase()}`)}`;
-
-/** What is under the pointer when the right button goes down. Never a label: the menu writes its own words. */
-export interface ContextHint {
-  kind: string;
-  index?: number | null;
-  folder?: string | null;
-  folderKind?: 'trash' | 'junk' | null;
-  inBin?: boolean;
-  url?: string | null;
-  id?: string | null;
-  rich?: boolean;
-}
 
 type Asked<Operation, Name> = Operation extends (...given: infer Given) => infer Answer
   ? (...given: Given) => Promise<Name extends (typeof BARE_ANSWERS)[number] ? Answer : ReplyEnvelope<Answer>>

@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
-import dns from 'node:dns';
-import { once } from 'node:events';
-import type { IncomingMessage, ServerResponse } from 'node:http';
-import https from 'node:https';
-import type { AddressInfo, LookupFunction } from 'node:net';
-import { before, type TestContext, test } from 'node:test';
-import { SERVER_CERTIFICATE, trustTestServers } from '../../../test/support/certificate.ts';
+import type { IncomingMessage } from 'node:http';
+import { before, test } from 'node:test';
+import { trustTestServers } from '../../../test/support/certificate.ts';
+import { internet } from '../../../test/support/internet.ts';
 import { fetchImage, MAX_BYTES } from './remote-image.ts';
 
 before(trustTestServers);
@@ -15,42 +12,9 @@ const NAMES: Record<string, string[]> = {
   'inside.example': ['192.0.2.1', '10.0.0.5'],
 };
 
-/**
- * An internet of one server: every name of the table leads there, whatever address it has. The program's own look-up
- * still decides whether a connection is made, and to which address.
- */
-async function internet(t: TestContext, answer: (asked: IncomingMessage, response: ServerResponse) => void) {
-  const server = https.createServer(SERVER_CERTIFICATE, answer).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  const connected: string[] = [];
-  const connect = https.Agent.prototype.createConnection;
-  t.mock.method(dns, 'lookup', ((host, _options, found) => {
-    found(
-      null,
-      (NAMES[host] ?? []).map((address) => ({ address, family: 4 })),
-    );
-  }) as LookupFunction);
-  t.mock.method(https.Agent.prototype, 'createConnection', function (this: https.Agent, options, created) {
-    const { lookup, host } = options as { lookup: LookupFunction; host: string };
-    lookup(host, {}, (failure, address) => {
-      if (failure) return created?.(failure, undefined as never);
-      connected.push(String(address));
-      const here = { host: '127.0.0.1', port, servername: 'localhost', lookup: undefined };
-      created?.(null, connect.call(this, { ...options, ...here }) as never);
-    });
-    return undefined;
-  } as typeof connect);
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  return connected;
-}
-
 test('a picture comes as a data address, and the request says nothing about the person', async (t) => {
   const asked: IncomingMessage[] = [];
-  const connected = await internet(t, (request, response) => {
+  const connected = await internet(t, NAMES, (request, response) => {
     asked.push(request);
     response.writeHead(200, { 'Content-Type': 'IMAGE/PNG; a=b', 'Set-Cookie': 'who=you' }).end('picture');
   });
@@ -70,7 +34,7 @@ const TYPE = 'That file is not an image type we display.';
 
 test('what could reach inside, or is no picture, is refused with its reason', async (t) => {
   let requests = 0;
-  const connected = await internet(t, ({ url = '' }, response) => {
+  const connected = await internet(t, NAMES, ({ url = '' }, response) => {
     requests++;
     const [, kind, rest = ''] = /^\/([a-z]+)\/?(.*)/.exec(url) ?? [];
     const steps = Number(rest);

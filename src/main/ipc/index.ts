@@ -1,3 +1,4 @@
+import { contextHint } from '../../bridge/operations/context-hint.ts';
 import {
   BARE_ANSWERS,
   channelOf,
@@ -14,6 +15,7 @@ import { type Shape, shaped } from '../../bridge/operations/shapes.ts';
 import { type IpcMainInvokeEvent, ipcMain } from '../../shell/index.ts';
 import { pageUrl } from '../../shell/pages.ts';
 import { frame } from '../frame.ts';
+import { messageOf, tagged } from '../log.ts';
 import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { calendarHandlers } from './calendar.ts';
@@ -59,8 +61,11 @@ export function registerIpc(): void {
     ipcMain.handle(printWindowChannel(name), answering(printWindowOperations[name], printWindowHandlers[name]));
   }
   ipcMain.on('vtr:context-hint', (event, hint: unknown) => {
-    if (!isOurs(event)) return;
-    frame.lastContextHint = typeof hint === 'object' && hint !== null ? { kind: 'none', ...hint } : { kind: 'none' };
+    try {
+      if (isOurs(event)) frame.lastContextHint = contextHint(hint);
+    } catch (failure) {
+      tagged('bridge')('a page sent an unfit hint:', messageOf(failure));
+    }
   });
 }
 

@@ -1,4 +1,4 @@
-import type { ContextHint } from '../../bridge/operations/index.ts';
+import type { ContextHint } from '../../bridge/operations/context-hint.ts';
 import { type BrowserWindow, clipboard, Menu, type MenuItemConstructorOptions } from '../../shell/index.ts';
 import { openExternally } from '../desktop/open-externally.ts';
 

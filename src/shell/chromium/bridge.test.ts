@@ -63,6 +63,7 @@ test('a page has its bridge before its first script, and nothing else of the pro
   assert.equal(await page(`bridge.pathOf(new File(['x'], 'made-here'))`), '');
   assert.equal(await page(`bridge.ask('x'.repeat(5e6)).then(([text]) => text.length)`), 5e6);
 
+  await window.webContents.page.evaluate(`__wire('no text of ours'); __wire('["invoke"]')`);
   const told: unknown[] = [];
   ipcMain.on('tell', (_event, word) => told.push(word));
   await page(`for (let word = 0; word < 50; word++) bridge.tell(word); bridge.ask()`);

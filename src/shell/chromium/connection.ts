@@ -151,6 +151,14 @@ export class Channel implements Session {
   }
 }
 
+/** What arrives from a page may be anything once a stranger has got hold of it, and must not end the program. */
+export function heed(work: () => unknown): void {
+  const heeded = async (): Promise<unknown> => work();
+  heeded().catch((error) => {
+    console.error('[shell] A page said something unfit:', error instanceof Error ? error.message : error);
+  });
+}
+
 export function logUnlessGone(error: unknown): void {
   if (!(error instanceof EngineGone)) console.error('[shell]', error instanceof Error ? error.message : error);
 }

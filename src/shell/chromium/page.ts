@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { createCodec } from './codec.ts';
-import { type Channel, EngineGone, logUnlessGone, type Session } from './connection.ts';
+import { type Channel, EngineGone, heed, logUnlessGone, type Session } from './connection.ts';
 import type { Answer, Evaluation, Report } from './devtools.ts';
 import type { OpenedPage } from './engine.ts';
 import { onNewPage } from './hooks.ts';
@@ -33,7 +33,7 @@ export class EnginePage implements Session {
   readonly opened: Promise<OpenedPage>;
   /** How the engine names the page's main frame, once it is there. */
   mainFrame: string | undefined;
-  #hearers = new Map<string, (value: unknown) => void>();
+  #hearers = new Map<string, (value: unknown) => unknown>();
   /** The isolated world of the document on show; undefined while there is none. */
   #world: string | undefined;
   #worldNumber: number | undefined;
@@ -60,7 +60,7 @@ export class EnginePage implements Session {
   }
 
   /** Hears `World.post(kind, value)`. */
-  hear(kind: string, listener: (value: unknown) => void): void {
+  hear(kind: string, listener: (value: unknown) => unknown): void {
     this.#hearers.set(kind, listener);
   }
 
@@ -135,8 +135,10 @@ export class EnginePage implements Session {
     }
     channel.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== WIRE || executionContextId !== this.#worldNumber) return;
-      const [kind, value] = codec.decode(payload) as [string, unknown];
-      this.#hearers.get(kind)?.(value);
+      heed(() => {
+        const [kind, value] = codec.decode(payload) as [string, unknown];
+        return this.#hearers.get(kind)?.(value);
+      });
     });
     const scripts = pageScripts(options.bridgeScript);
     const ready = Promise.all([

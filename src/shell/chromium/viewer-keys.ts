@@ -1,4 +1,4 @@
-import type { Channel } from './connection.ts';
+import { type Channel, heed } from './connection.ts';
 import type { TargetInfo } from './devtools.ts';
 import type { KeyPress } from './key-press.ts';
 import { type EnginePage, watchKeys } from './page.ts';
@@ -19,7 +19,7 @@ export function watchViewerKeys(page: EnginePage, pressed: (press: KeyPress) => 
     if (type === 'iframe') {
       follow(frame);
       frame.on('Runtime.bindingCalled', ({ name, payload }) => {
-        if (name === WIRE) pressed(JSON.parse(payload));
+        if (name === WIRE) heed(() => pressed(JSON.parse(payload)));
       });
       const source = `(${watchKeys()})({ post: (_kind, press) => ${WIRE}(JSON.stringify(press)) }, true);`;
       frame.tell('Page.enable');

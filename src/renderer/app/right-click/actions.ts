@@ -1,4 +1,4 @@
-import type { ContextHint } from '../../../bridge/operations/index.ts';
+import type { ContextHint } from '../../../bridge/operations/context-hint.ts';
 import { attempt } from '../../kit/failure.ts';
 import { neighbours } from '../../kit/neighbours.ts';
 import { said } from '../../kit/notices.ts';

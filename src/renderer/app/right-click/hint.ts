@@ -1,4 +1,4 @@
-import type { ContextHint } from '../../../bridge/operations/index.ts';
+import type { ContextHint } from '../../../bridge/operations/context-hint.ts';
 import { inBin } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
