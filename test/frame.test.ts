@@ -106,7 +106,7 @@ test('a page stays where it is, runs nothing foreign and reaches nothing but the
     document.head.append(inline);
     const fetched = await fetch('https://a.example/').then(() => 'fetched', () => 'refused');
     await new Promise((resolve) => setTimeout(resolve));
-    const devices = ['usb', 'serial', 'hid', 'bluetooth'].filter((name) => document.featurePolicy.allowsFeature(name));
+    const devices = ['usb', 'serial', 'hid'].filter((name) => document.featurePolicy.allowsFeature(name));
     return {
       ...{ fetched, inlineRan: 'inlineRan' in globalThis, names: [typeof require, typeof process], policies },
       devices,

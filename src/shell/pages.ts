@@ -28,7 +28,7 @@ export function servePages(folder: string, policy: string): void {
     const { host, pathname } = new URL(url);
     const bytes = method === 'GET' && host === HOST ? await readPage(folder, pathname) : undefined;
     const headers = {
-      'Permissions-Policy': 'usb=(), serial=(), hid=(), bluetooth=()',
+      'Permissions-Policy': 'usb=(), serial=(), hid=()',
       'Content-Type': TYPES[extname(pathname)] ?? 'application/octet-stream',
       'Content-Security-Policy': policy,
     };

@@ -38,6 +38,8 @@ export const SHUT_IN = {
   webSecurity: true,
   allowRunningInsecureContent: false,
   webviewTag: false,
+  // The engine knows no policy for this one, as it does for other devices.
+  disableBlinkFeatures: 'WebBluetooth',
 } as const;
 
 const look = () => ({
