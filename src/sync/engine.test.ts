@@ -119,7 +119,7 @@ test('a folder that the server numbered afresh is fetched afresh, and no body la
   assert.deepEqual([reset, fetched], [true, 3]);
   assert.deepEqual(held('uidvalidity, uid, subject'), [2000, 1, 'number 4', 2000, 2, 'number 5', 2000, 3, 'number 6']);
   assert.equal(indexed(), 3);
-  assert.match(log[1] ?? '', /^UIDVALIDITY changed on INBOX \(1000 → 2000\); local copy/);
+  assert.match(log[1] ?? '', /^UIDVALIDITY changed on INBOX \(1000 → 2000\); its mail is fetched afresh/);
 
   // Numbered afresh between a search and the fetch of what it found.
   await assert.rejects(

@@ -1,13 +1,16 @@
 import {
   type Completed,
   type DeliveredMessage,
+  type Delivery,
   faultKind,
   messageOf,
   type RangeAsk,
   type Store,
 } from '@veltrane/desktop-core';
+import { followServer } from './compare.ts';
 import type { JudgedFolder } from './folder-names.ts';
-import type { FetchOptions, ImapSession, UidRange } from './imap.ts';
+import { findGone } from './gone-folders.ts';
+import type { FetchOptions, ImapSession, OpenedFolder, UidRange } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
 import { refused } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
@@ -71,15 +74,41 @@ export interface SyncOptions {
   concurrency?: number;
   /** How many of the newest messages to look at. Null or 0: the whole folder. */
   limit?: number | null;
+  /** Also do here what other programs did there. */
+  follow?: boolean;
 }
 
 export interface SyncEngineParts {
   store: Store;
-  client: Pick<ImapSession, 'openFolder' | 'uidAt' | 'uidsWithin' | 'fetchRange' | 'fetchUids' | 'listFolders'>;
+  client: Pick<
+    ImapSession,
+    'listing' | 'openFolder' | 'uidAt' | 'uidsWithin' | 'flagsFrom' | 'fetchRange' | 'fetchUids'
+  >;
   accountId: number;
   /** Must not throw. */
   onProgress?: (progress: SyncProgress) => void;
+  /** Another program renamed a folder that is fetched. */
+  onRenamed?: (from: string, to: string) => void;
   log?: (line: string) => void;
+}
+
+/**
+ * What lies below everything fetched is older than anything here, and so is what was there when a folder had other numbers:
+ * rules and replies must not take it for new mail.
+ */
+type OldMail = Pick<Delivery, 'oldBelow' | 'oldUntil'>;
+const ALL_NEW: OldMail = { oldBelow: 0, oldUntil: null };
+
+interface Brought {
+  fetched: number;
+  chunks: number;
+  /** Still missing. */
+  remaining: UidRange[];
+}
+
+interface FetchedWindow {
+  range: UidRange;
+  summary: Pick<FolderSyncSummary, 'fetched' | 'chunks' | 'complete' | 'remaining'>;
 }
 
 /** A folder as this run sees it. */
@@ -100,16 +129,18 @@ export class SyncEngine {
   readonly #client: SyncEngineParts['client'];
   readonly #accountId: number;
   readonly #onProgress: (progress: SyncProgress) => void;
+  readonly #onRenamed: (from: string, to: string) => void;
   readonly #log: (line: string) => void;
   readonly #askedThisRun = new Set<string>();
   #refillBudget = MOST_REFILLS_PER_RUN;
   #stopped = false;
 
-  constructor({ store, client, accountId, onProgress, log }: SyncEngineParts) {
+  constructor({ store, client, accountId, onProgress, onRenamed, log }: SyncEngineParts) {
     this.#store = store;
     this.#client = client;
     this.#accountId = accountId;
     this.#onProgress = onProgress ?? (() => {});
+    this.#onRenamed = onRenamed ?? (() => {});
     this.#log = log ?? (() => {});
   }
 
@@ -118,17 +149,25 @@ export class SyncEngine {
     this.#stopped = true;
   }
 
-  /** Every folder, or those named in `only`. One that fails is reported and costs the others nothing. */
+  /**
+   * Every folder, or those named in `only`, with what other programs did there. One that fails is reported and costs the
+   * others nothing.
+   */
   async syncAll(options: SyncOptions & { only?: string[] | null } = {}): Promise<(FolderSyncSummary | FailedFolder)[]> {
     const { only, ...rest } = options;
-    const listed = orderFolders(await this.#client.listFolders());
-    const chosen = only ? listed.filter(({ name }) => only.includes(name)) : listed;
-    if (only && chosen.length === 0) this.#log('no folders are selected for fetching');
+    const listing = await this.#client.listing();
+    const gone = await findGone(this.#store, this.#client, this.#accountId, listing, only ?? null);
+    for (const { from, to } of gone.renamed) this.#onRenamed(from, to);
+    for (const folder of gone.folders) this.#store.setFolderAside({ accountId: this.#accountId, folder });
+    const wanted = only && [...only, ...gone.renamed.map(({ to }) => to)];
+    const listed = orderFolders(listing.folders);
+    const chosen = wanted ? listed.filter(({ name }) => wanted.includes(name)) : listed;
+    if (wanted && chosen.length === 0) this.#log('no folders are selected for fetching');
     const summaries: (FolderSyncSummary | FailedFolder)[] = [];
     for (const { name: folder } of chosen) {
       if (this.#stopped) break;
       try {
-        summaries.push(await this.syncFolder(folder, rest));
+        summaries.push(await this.syncFolder(folder, { ...rest, follow: true }));
       } catch (failure) {
         // No folder's fault: it would be the same with the next.
         if (faultKind(failure)) throw failure;
@@ -137,6 +176,8 @@ export class SyncEngine {
         summaries.push({ folder, error, fetched: 0 });
       }
     }
+    // Last: what was held of them may have come under another name.
+    for (const folder of gone.folders) await this.#judgeSetAside(folder);
     return summaries;
   }
 
@@ -148,23 +189,58 @@ export class SyncEngine {
     // Before anything local is read: under another numbering every UID held names a different message.
     const { reset, previous } = this.#store.applyUidValidity({ accountId, folder, uidvalidity });
     if (reset) {
-      this.#log(
-        `UIDVALIDITY changed on ${folder} (${previous} → ${uidvalidity}); local copy of this folder discarded and will resync`,
-      );
+      this.#log(`UIDVALIDITY changed on ${folder} (${previous} → ${uidvalidity}); its mail is fetched afresh`);
       await this.#store.whenFree({ accountId, folder });
     }
-    const place = { store: this.#store, client: this.#client, accountId, folder };
-    const lo = await lowerEnd(place, opened, options.limit);
-    const hi = opened.uidnext - 1;
-    const summary = { folder, uidvalidity, fetched: 0, chunks: 0, reset, complete: true };
-    if (hi < 1) return { ...summary, window: 0, older: false };
-
-    const range = { accountId, folder, uidvalidity, lo, hi };
+    const { range, summary } = await this.#fetchWindow(folder, opened, options);
     const numbered = { folder, uidvalidity };
-    const brought = await this.#fetchMissing(range, options);
-    const refilled = await this.#refill(numbered);
-    const window = this.#store.heldWithin(range);
-    return { ...summary, ...brought, window, older: lo > 1, refilled };
+    const window = { accountId, ...numbered, ...range };
+    const refilled = opened.uidnext > 1 ? { refilled: await this.#refill(numbered) } : {};
+    if (summary.complete && !this.#stopped) {
+      await this.#judgeSetAside(folder);
+      if (options.follow) await this.#follow(window, opened);
+    }
+    return {
+      ...{ ...numbered, reset, ...summary, window: this.#store.heldWithin(window), older: range.lo > 1 },
+      ...refilled,
+    };
+  }
+
+  /** Fetches what is missing in the window, and goes deeper as long as mail that was held before comes to light by it. */
+  async #fetchWindow(folder: string, opened: OpenedFolder, options: SyncOptions): Promise<FetchedWindow> {
+    const numbered = { accountId: this.#accountId, folder, uidvalidity: opened.uidvalidity };
+    const parts = { store: this.#store, client: this.#client, accountId: this.#accountId };
+    const before = this.#store.setAside(numbered);
+    const sum = { fetched: 0, chunks: 0 };
+    for (let left = before.count, more = 0; ; more = left) {
+      const lo = await lowerEnd(parts, folder, opened, { limit: options.limit, heldBefore: before.count, more });
+      const range = { lo, hi: opened.uidnext - 1 };
+      const brought = await this.#fetchMissing({ ...numbered, ...range }, before.newest, options);
+      sum.fetched += brought?.fetched ?? 0;
+      sum.chunks += brought?.chunks ?? 0;
+      const remaining = brought?.remaining ?? [];
+      const found = left - this.#store.setAside(numbered).count;
+      left -= found;
+      if (left === 0 || found === 0 || lo === 1 || remaining.length > 0) {
+        return { range, summary: { ...sum, complete: remaining.length === 0, ...(brought && { remaining }) } };
+      }
+    }
+  }
+
+  async #judgeSetAside(folder: string): Promise<void> {
+    const ask = { accountId: this.#accountId, folder };
+    this.#store.owe({ kind: 'judge-set-aside', ...ask });
+    await this.#store.whenFree(ask);
+  }
+
+  /** The mail is in, whatever becomes of this. */
+  async #follow(window: RangeAsk, opened: OpenedFolder): Promise<void> {
+    try {
+      await followServer(this.#store, this.#client, window, opened, (uids) => this.#fetchLeftOut(window, uids));
+    } catch (failure) {
+      if (faultKind(failure)) throw failure;
+      this.#log(`${window.folder}: could not look for changes — ${messageOf(failure)}`);
+    }
   }
 
   /** Stores messages that a search on the server found, as old mail: nothing may act on them as though they had landed. */
@@ -175,22 +251,24 @@ export class SyncEngine {
         { folder, uidvalidity },
         alone(batch),
         (options) => this.#client.fetchUids(folder, batch, options),
-        Number.POSITIVE_INFINITY,
+        { oldBelow: Number.POSITIVE_INFINITY, oldUntil: null },
       );
     }
     return fetched;
   }
 
-  async #fetchMissing(range: RangeAsk, options: SyncOptions): Promise<Partial<FolderSyncSummary>> {
+  /** Messages dated until `oldUntil` are as old as those that were held before. Null when nothing was missing. */
+  async #fetchMissing(range: RangeAsk, oldUntil: number | null, options: SyncOptions): Promise<Brought | null> {
     const { folder, uidvalidity, lo, hi } = range;
     const gaps = this.#store.missingRanges(range);
-    if (gaps.length === 0) return {};
+    if (gaps.length === 0) return null;
     const chunks = await planChunks(this.#client, folder, gaps, options.chunkSize ?? DEFAULT_CHUNK);
     this.#log(`${folder}: ${chunks.length} chunk(s) to fetch, UIDs ${lo}-${hi}`);
+    const oldBelow = this.#store.lowestFetched(range) ?? 0;
+    const old = { oldBelow, oldUntil: oldBelow === 0 ? oldUntil : null };
     const workers = options.concurrency ?? DEFAULT_CONCURRENCY;
-    const { done, fetched } = await this.#fetchChunks({ folder, uidvalidity }, chunks, workers);
-    const remaining = this.#store.missingRanges(range);
-    return { fetched, chunks: done, complete: remaining.length === 0, remaining };
+    const { done, fetched } = await this.#fetchChunks({ folder, uidvalidity }, chunks, workers, old);
+    return { fetched, chunks: done, remaining: this.#store.missingRanges(range) };
   }
 
   /** Workers pull from one queue, so a slow chunk holds up nobody. All have ended before a failure is passed on. */
@@ -198,9 +276,9 @@ export class SyncEngine {
     numbered: Numbered,
     chunks: UidRange[],
     concurrency: number,
+    old: OldMail,
   ): Promise<{ done: number; fetched: number }> {
     const queue = [...chunks];
-    const lowestFetched = this.#store.lowestFetched({ accountId: this.#accountId, ...numbered }) ?? 0;
     const failures: unknown[] = [];
     let done = 0;
     let fetched = 0;
@@ -209,7 +287,7 @@ export class SyncEngine {
         const chunk = queue.shift();
         if (!chunk) return;
         try {
-          const count = await this.#fetchChunk(numbered, chunk, lowestFetched);
+          const count = await this.#fetchChunk(numbered, chunk, old);
           fetched += count;
           done += 1;
           this.#onProgress({ folder: numbered.folder, done, total: chunks.length, fetched });
@@ -225,33 +303,33 @@ export class SyncEngine {
   }
 
   /** The range asked for is marked, not what came back: a UID without a message would be asked for for ever. */
-  #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, lowestFetched: number): Promise<number> {
+  #fetchChunk(numbered: Numbered, { lo, hi }: UidRange, old: OldMail): Promise<number> {
     return this.#bring(
       numbered,
       [{ lo, hi }],
       (options) => this.#client.fetchRange(numbered.folder, lo, hi, options),
-      // What lies below everything fetched is older than anything here: rules and replies must not take it for new mail.
-      lowestFetched,
+      old,
       { kind: 'range', lo, hi },
     );
   }
 
   /**
    * Hands what a request brings to the store, and with the last of it what that completes. Answers how many messages
-   * were stored. Those numbered below `oldBelow` are old mail.
+   * were stored.
    */
   async #bring(
     numbered: Numbered,
     asked: UidRange[],
     request: (options: FetchOptions) => Promise<FetchedMessage[]>,
-    oldBelow: number,
+    old: OldMail,
     completes: Completed | null = null,
   ): Promise<number> {
-    const heldBefore = this.#held(numbered, asked);
+    const place = { accountId: this.#accountId, ...numbered };
+    const heldBefore = asked.flatMap((range) => this.#store.uidsWithin({ ...place, ...range }));
     let count = 0;
     const store = async (messages: FetchedMessage[], completed: Completed | null) => {
       for (const { uid } of messages) this.#askedThisRun.add(runKey({ ...numbered, uid }));
-      const delivery = { accountId: this.#accountId, ...numbered, heldBefore, oldBelow, completes: completed };
+      const delivery = { ...place, heldBefore, ...old, completes: completed };
       const outcome = await this.#store.deliver({ ...delivery, messages: messages.map(delivered) });
       if (outcome.kind === 'no-mailbox') this.stop();
       if (outcome.kind === 'folder-changed') {
@@ -264,11 +342,12 @@ export class SyncEngine {
     return count;
   }
 
-  #held({ folder, uidvalidity }: Numbered, asked: UidRange[]): number[] {
-    const within = this.#store
-      .sql('SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid BETWEEN ? AND ?')
-      .pluck();
-    return asked.flatMap(({ lo, hi }) => within.all(this.#accountId, folder, uidvalidity, lo, hi) as number[]);
+  /** Messages of the window that the server has, and that no request for them brought. */
+  async #fetchLeftOut({ folder, uidvalidity }: RangeAsk, uids: number[]): Promise<void> {
+    for (const batch of batchesOf(uids)) {
+      const request = (options: FetchOptions) => this.#client.fetchUids(folder, batch, options);
+      await this.#bring({ folder, uidvalidity }, alone(batch), request, ALL_NEW);
+    }
   }
 
   /** Asks again for bodies that the server withheld. Their ranges are complete, so nothing else leads back to them. */
@@ -296,7 +375,7 @@ export class SyncEngine {
       numbered,
       alone(uids),
       (options) => this.#client.fetchUids(folder, uids, options),
-      0,
+      ALL_NEW,
       // Only a request that came back says anything about a message, and then also about one that was left out.
       { kind: 'refill', uids },
     );

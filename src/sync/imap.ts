@@ -10,8 +10,8 @@ import type { FetchedMessage } from './normalise.ts';
 export type { Moved, Numbering } from './imap/changes.ts';
 export type { ConnectDetails, OpenedFolder } from './imap/connection.ts';
 export type { FetchOptions } from './imap/fetches.ts';
-export type { ServerFolder } from './imap/folders.ts';
-export type { UidRange } from './imap/numbers.ts';
+export type { Listing as FolderListing, ServerFolder } from './imap/folders.ts';
+export type { FlagsAnswer, UidRange } from './imap/numbers.ts';
 export type { SearchCriteria, ServerSearchHits } from './imap/searches.ts';
 export { ImapError } from './refusals.ts';
 
@@ -91,6 +91,14 @@ export class ImapClient {
     return numbers.uidsWithin(this.#connection, folder, ranges);
   }
 
+  /** The flags of all messages from this place on; with `changedSince`, of those alone that changed after it. */
+  flagsFrom(folder: string, place: number, changedSince?: string): Promise<numbers.FlagsAnswer> {
+    return numbers.flagsFrom(this.#connection, folder, place, changedSince);
+  }
+
+  listing(): Promise<folders.Listing> {
+    return folders.listing(this.#connection);
+  }
   /** The folders that hold mail, in the server's order. */
   listFolders(): Promise<JudgedFolder[]> {
     return folders.listFolders(this.#connection);

@@ -2,38 +2,42 @@ import type { Store } from '@veltrane/desktop-core';
 import type { ImapSession, OpenedFolder, UidRange } from './imap.ts';
 import { ImapError } from './refusals.ts';
 
-interface Place {
-  store: Store;
-  client: Pick<ImapSession, 'uidAt' | 'uidsWithin'>;
-  accountId: number;
-  folder: string;
+interface Wanted {
+  /** The newest messages that are to be here. Null or 0: all. */
+  limit: number | null | undefined;
+  /** How many to begin with instead, where a folder was held before under other numbers. */
+  heldBefore: number;
+  /** How many more below those that are here. */
+  more: number;
 }
 
 /**
- * The lowest UID that is fetched, with the newest `limit` messages above it. Once measured it stays: measured at every
- * fetch, it would bring an old message for each one deleted. Only a larger limit than before moves it, down.
+ * The lowest UID that is fetched, with the newest messages above it. Once measured it stays: measured at every fetch, it
+ * would bring an old message for each one deleted. It moves down for a larger limit than before, and while mail that was
+ * held under earlier numbers is still missing.
  */
 export async function lowerEnd(
-  { store, client, accountId, folder }: Place,
+  { store, client, accountId }: { store: Store; client: Pick<ImapSession, 'uidAt' | 'uidsWithin'>; accountId: number },
+  folder: string,
   { uidvalidity, uidnext, exists }: OpenedFolder,
-  limit: number | null | undefined,
+  { limit, heldBefore, more }: Wanted,
 ): Promise<number> {
   if (!limit) return 1;
   const kept = store.fetchedWindow({ accountId, folder });
-  if (kept.lowest !== null && limit <= kept.depth) return kept.lowest;
-  const depth = Math.max(limit, kept.depth);
+  if (kept.lowest !== null && limit <= kept.depth && more === 0) return kept.lowest;
   const lowest = kept.lowest ?? store.lowestFetched({ accountId, folder, uidvalidity });
-  let wanted = depth;
+  let wanted = (lowest === null && heldBefore) || limit;
   if (kept.lowest !== null) {
     // New mail has made the window deeper than it was measured: what is added lies below all of it.
     const inside = await client.uidsWithin(folder, [{ lo: kept.lowest, hi: uidnext }]);
-    wanted = Math.max(depth, inside.length + limit - kept.depth);
+    const longer = inside.length + Math.max(limit - kept.depth, more);
+    wanted = limit > kept.depth ? Math.max(limit, longer) : longer;
   }
   const measured = exists <= wanted ? 1 : await client.uidAt(folder, exists - wanted + 1);
   // Nearly everything was deleted since the folder was opened: the next fetch measures it.
   if (measured === null) return lowest ?? uidnext;
   const lo = Math.min(measured, lowest ?? measured);
-  store.keepWindow({ accountId, folder, lowest: lo, depth });
+  store.keepWindow({ accountId, folder, lowest: lo, depth: Math.max(limit, kept.depth) });
   return lo;
 }
 

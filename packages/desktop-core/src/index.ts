@@ -32,6 +32,7 @@ export type { MessageRow, PutMessage } from './store/messages.ts';
 export { type Migration, migrateSchema } from './store/migrations.ts';
 export type { OutboxInvite, Queued } from './store/outbox.ts';
 export type { RangeAsk } from './store/ranges.ts';
+export type { ServerAnswer } from './store/reconcile.ts';
 export { findRemains, missWhenGone } from './store/remains.ts';
 export { MAILBOX_TABLES } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';

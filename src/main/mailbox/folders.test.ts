@@ -20,7 +20,10 @@ async function setUp(t: TestContext) {
   const deliver = (folder: string, subject: string) => imap.deliver(folder, `Subject: ${subject}\r\n\r\nwords`);
   const fetch = () => mailbox.sync(1, { deep: true });
   const held = () =>
-    mailbox.store.db.prepare("SELECT folder || ' ' || subject FROM messages ORDER BY folder, subject").pluck().all();
+    mailbox.store.db
+      .prepare("SELECT folder || ' ' || subject FROM messages WHERE absent = 0 ORDER BY folder, subject")
+      .pluck()
+      .all();
   return { ...opened, imap, deliver, fetch, held };
 }
 
@@ -40,6 +43,7 @@ test('a renamed folder keeps its mail, the folders inside it and its place among
   // This server leaves the inner folder to its client.
   imap.folder('Work/Old').path = 'Jobs/Old';
   assert.deepEqual(held(), ['Jobs in Work', 'Jobs/Old in Work/Old', 'Work.old in Work.old']);
+  assert.equal(mailbox.search(1, 'subject:"in Jobs"').hits.length, 1, 'the only copy there is stays');
   assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Jobs', 'Jobs/Old', 'Work.old']);
   assert.equal(mailbox.accountPref(1, 'trashFolder'), 'Jobs/Old');
   deliver('Jobs', 'new');

@@ -24,6 +24,8 @@ export interface OpenedFolder {
   uidnext: number;
   /** How many messages it holds. */
   exists: number;
+  /** Rises with every change, on servers that count them (RFC 7162). */
+  modseq: string | null;
 }
 
 /** What the library's connection has open. */
@@ -121,7 +123,8 @@ export class Connection {
     const uidvalidity = toSafeInt(opened.uidValidity, 'UIDVALIDITY');
     const uidnext = toSafeInt(opened.uidNext ?? (await this.#nextNumber(folder, sentence)), 'UIDNEXT');
     this.current = { name: folder, writable: this.#numbersOnChange, uidvalidity };
-    return { uidvalidity, uidnext, exists: toSafeInt(opened.exists, 'EXISTS') };
+    const modseq = opened.highestModseq && !opened.noModseq ? String(opened.highestModseq) : null;
+    return { uidvalidity, uidnext, exists: toSafeInt(opened.exists, 'EXISTS'), modseq };
   }
 
   /** Answers how many messages the folder holds now. */

@@ -17,15 +17,27 @@ const SPECIAL_USE = /^\\(?:all|archive|drafts|flagged|important|junk|sent|trash)
 
 const UNREADABLE: Wording = ['LIST_FAILED', 'Could not read the list of mail folders from the server.'];
 
-export async function listFolders(connection: Connection): Promise<JudgedFolder[]> {
+export interface Listing {
+  /** The folders that hold mail, in the server's order. */
+  folders: JudgedFolder[];
+  /** Nothing was left out: a folder that is not among them does not hold any. */
+  whole: boolean;
+}
+
+export async function listing(connection: Connection): Promise<Listing> {
+  const { complaints } = connection;
   let listed = await connection.ask(UNREADABLE, (library) => library.list({ listOnly: true }));
   // A server may give its marks only when asked for them.
   if (!listed.some(markOf)) listed = await listFully(connection, listed);
-  return listed.filter(isSelectable).map((folder) => {
+  const folders = listed.filter(isSelectable).map((folder) => {
     const [name, specialUse] = [folder.path, markOf(folder)];
     return { name, specialUse, use: folderUse(name, specialUse, connection.namespaces) };
   });
+  return { folders, whole: connection.complaints === complaints && folders.some(({ name }) => name === 'INBOX') };
 }
+
+export const listFolders = async (connection: Connection): Promise<JudgedFolder[]> =>
+  (await listing(connection)).folders;
 
 export async function listAllFolders(connection: Connection): Promise<ServerFolder[]> {
   const listed = await connection.ask(UNREADABLE, (library) => library.list({ listOnly: true }));

@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { FetchMessageObject } from 'imapflow';
 import { distinctUids } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
 
@@ -24,4 +26,59 @@ export async function uidsWithin(connection: Connection, folder: string, ranges:
     (library) => library.search({ uid: ranges.map(({ lo, hi }) => `${lo}:${hi}`).join(',') }, { uid: true }),
   );
   return distinctUids(found);
+}
+
+export interface FlaggedMessage {
+  uid: number;
+  flags: string[];
+}
+
+export interface FlagsAnswer {
+  /** In the order of the folder. */
+  messages: FlaggedMessage[];
+  /** Every message from the place that was asked for to the end of the folder is among them. */
+  whole: boolean;
+}
+
+/** Answers that are read in one turn: everything else waits for so long. */
+const READ_IN_A_TURN = 200;
+
+/** The flags of all messages from this place on; with `changedSince`, of those alone that changed after it. */
+export async function flagsFrom(
+  connection: Connection,
+  folder: string,
+  place: number,
+  changedSince?: string,
+): Promise<FlagsAnswer> {
+  await connection.openToRead(folder);
+  const { complaints } = connection;
+  const failed: Wording = ['FETCH_FAILED', `Could not ask your mail server what has changed in ${folder}.`];
+  return connection.ask(failed, async (library) => {
+    const exists = library.mailbox ? library.mailbox.exists : 0;
+    const answered = new Map<number, FetchMessageObject>();
+    if (exists >= place) {
+      // FETCH, not UID FETCH: while it is answered, no message may lose its place (RFC 3501, section 7.4.1).
+      const options = changedSince === undefined ? {} : { changedSince: BigInt(changedSince) };
+      let read = 0;
+      for await (const message of library.fetch(`${place}:*`, { uid: true, flags: true }, options)) {
+        // Of a message that changes meanwhile, the server may speak twice, and then perhaps without its number.
+        answered.set(message.seq, { ...answered.get(message.seq), ...message });
+        read += 1;
+        if (read % READ_IN_A_TURN === 0) await nextTurn();
+      }
+    }
+    const messages: FlaggedMessage[] = [];
+    const take = (message: FetchMessageObject | undefined) => {
+      if (!message?.uid || !message.flags) return false;
+      messages.push({ uid: message.uid, flags: [...message.flags] });
+      return true;
+    };
+    if (changedSince !== undefined) {
+      for (const message of answered.values()) take(message);
+      return { messages, whole: false };
+    }
+    let next = place;
+    while (next <= exists && take(answered.get(next))) next += 1;
+    return { messages, whole: next > exists && connection.complaints === complaints };
+  });
 }

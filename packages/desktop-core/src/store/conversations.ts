@@ -1,7 +1,9 @@
 import { senderSortKey } from '../addresses.ts';
-import type { Ms } from '../records.ts';
+import type { Hash, Ms } from '../records.ts';
+import { GONE } from './absent.ts';
 import { accountRow } from './accounts.ts';
-import { isDraft, isSeen } from './flags.ts';
+import { oneOfEach } from './copies.ts';
+import { isDeleted, isDraft, isSeen } from './flags.ts';
 import type { Store } from './index.ts';
 import { THREAD_KEY } from './threading.ts';
 
@@ -38,6 +40,7 @@ interface ListedMessage {
   snoozed_until: Ms | null;
   from_addr: string | null;
   subject: string | null;
+  blob_hash: Hash | null;
 }
 
 interface Standing {
@@ -60,7 +63,8 @@ interface Standing {
 }
 
 /** How one conversation stands; undefined when it has no message. */
-function standingOf(messages: ListedMessage[]): Standing | undefined {
+function standingOf(copies: ListedMessage[]): Standing | undefined {
+  const messages = oneOfEach(copies);
   const sent = messages.filter((message) => !isDraft(message.flags));
   const [first, ...others] = sent.length > 0 ? sent : messages;
   if (!first) return undefined;
@@ -110,8 +114,8 @@ interface Listing extends Standing {
 
 const LISTED = `
   SELECT folder, uidvalidity, uid, date_utc, fetched_at, flags, done_at, outbound, mailing_list, starred, snoozed_until,
-    substr(from_addr, 1, ${LONGEST_SHOWN}) AS from_addr, substr(subject, 1, ${LONGEST_SHOWN}) AS subject
-  FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ?`;
+    substr(from_addr, 1, ${LONGEST_SHOWN}) AS from_addr, substr(subject, 1, ${LONGEST_SHOWN}) AS subject, blob_hash
+  FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ? AND absent < ${GONE}`;
 
 const COLUMNS = [
   'place',
@@ -189,17 +193,25 @@ function isSame(one: Listing, other: Listing): boolean {
 }
 
 function listingsOf(messages: ListedMessage[], leftOut: Set<string>): Listing[] {
-  const whole = standingOf(messages);
-  if (!whole) return [];
-  const listings = [...Map.groupBy(messages, (message) => message.folder)].map(([folder, here]) => ({
-    ...whole,
-    place: inFolder(folder),
-    here: here.length,
-    here_unread: here.filter((message) => !isSeen(message.flags)).length,
-  }));
+  // What another program has marked as deleted still lies in its folder, and waits for nobody.
+  const waiting = messages.filter((message) => !isDeleted(message.flags));
+  const whole = standingOf(waiting);
+  const inFolders = whole ?? standingOf(messages);
+  if (!inFolders) return [];
+  const listings = [...Map.groupBy(messages, (message) => message.folder)].map(([folder, copies]) => {
+    const here = oneOfEach(copies);
+    return {
+      ...inFolders,
+      court: whole ? whole.court : 'none',
+      place: inFolder(folder),
+      here: here.length,
+      here_unread: here.filter((message) => !isSeen(message.flags)).length,
+    };
+  });
+  if (!whole) return listings;
   listings.push({ ...whole, place: EVERYWHERE, here: 0, here_unread: 0 });
-  const kept = messages.filter((message) => !leftOut.has(message.folder));
-  const keptStanding = kept.length === messages.length ? whole : standingOf(kept);
+  const kept = waiting.filter((message) => !leftOut.has(message.folder));
+  const keptStanding = kept.length === waiting.length ? whole : standingOf(kept);
   if (keptStanding) listings.push({ ...keptStanding, place: EVERYWHERE_KEPT, here: 0, here_unread: 0 });
   return listings;
 }

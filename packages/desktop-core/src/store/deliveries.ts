@@ -1,4 +1,4 @@
-import type { MessageKey } from '../records.ts';
+import type { MessageKey, Ms } from '../records.ts';
 import type { Store } from './index.ts';
 import { isAtWork } from './long-work.ts';
 import type { PutMessage } from './messages.ts';
@@ -13,6 +13,8 @@ export interface Delivery extends Omit<MessageKey, 'uid'> {
   heldBefore: number[];
   /** Messages with a lower number are older than what is held here: nobody takes them for new mail. */
   oldBelow: number;
+  /** So are those dated no later than this: mail that was held under earlier numbers of the folder is as new. */
+  oldUntil: Ms | null;
   /** Written in the transaction of the last message. */
   completes: Completed | null;
 }
@@ -36,7 +38,7 @@ export type Delivered = { kind: 'stored'; messages: number } | { kind: 'no-mailb
 
 /** The one writer of fetched messages. Its caller owns the transaction. */
 export function writeDelivery(store: Store, delivery: Delivery): Delivered {
-  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, completes } = delivery;
+  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, oldUntil, completes } = delivery;
   // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
   if (!store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) return { kind: 'no-mailbox' };
   if (isAtWork(store, { accountId, folder })) return { kind: 'folder-changed' };
@@ -57,7 +59,7 @@ export function writeDelivery(store: Store, delivery: Delivery): Delivered {
       previewText: text,
       bodyComplete,
       blobHash: bodyComplete ? store.putBlob(source) : null,
-      oldMail: message.uid < oldBelow,
+      oldMail: message.uid < oldBelow || (message.dateUtc ?? Number.POSITIVE_INFINITY) <= (oldUntil ?? 0),
     });
     if (!bodyComplete) continue;
     store.indexMessage({ ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });

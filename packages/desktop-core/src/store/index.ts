@@ -2,6 +2,7 @@ import type BetterSqlite3 from 'better-sqlite3';
 import { faultKind } from '../file-faults.ts';
 import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
 import { messageOf } from '../refusal.ts';
+import * as absent from './absent.ts';
 import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
@@ -23,8 +24,9 @@ import { openDatabase } from './open.ts';
 import type { OutboxInvite, OutboxRow, Queued, QueueSend } from './outbox.ts';
 import * as outbox from './outbox.ts';
 import * as owed from './owed.ts';
-import type { FetchedWindow, RangeAsk } from './ranges.ts';
+import type { CheckedState, FetchedWindow, RangeAsk } from './ranges.ts';
 import * as ranges from './ranges.ts';
+import { type Reconciled, reconcile, type ServerAnswer } from './reconcile.ts';
 import { migrateStore } from './schema.ts';
 import * as search from './search.ts';
 import * as searchIndex from './search-index.ts';
@@ -151,6 +153,11 @@ export class Store {
     return this.#upkeep.whenFree(ask);
   }
 
+  /** Compares a part of a folder with what its server said of it, and follows. */
+  async reconcile(answer: ServerAnswer): Promise<Reconciled> {
+    return this.transaction(() => reconcile(this, answer));
+  }
+
   /** Stores what was fetched. Once it answers, that is safe on the disk. */
   async deliver(delivery: Delivery): Promise<Delivered> {
     return this.transaction(() => writeDelivery(this, delivery));
@@ -204,6 +211,9 @@ export class Store {
   noteMoved(key: MessageKey): () => void {
     return messages.noteMoved(this, key);
   }
+  noteServerFlag(key: MessageKey, flag: string, on: boolean): void {
+    messages.noteServerFlag(this, key, flag, on);
+  }
 
   applyUidValidity(a: { accountId: number; folder: string; uidvalidity: number }): {
     reset: boolean;
@@ -211,14 +221,32 @@ export class Store {
   } {
     return ranges.applyUidValidity(this, a);
   }
+  numberingOf(a: FolderAsk): number | null {
+    return ranges.numberingOf(this, a);
+  }
+  setAside(a: { accountId: number; folder: string; uidvalidity: number }): absent.SetAside {
+    return absent.setAside(this, a);
+  }
+  setFolderAside(a: FolderAsk): void {
+    absent.setFolderAside(this, a);
+  }
   fetchedWindow(a: { accountId: number; folder: string }): FetchedWindow {
     return ranges.fetchedWindow(this, a);
   }
   keepWindow(a: { accountId: number; folder: string } & FetchedWindow): void {
     ranges.keepWindow(this, a);
   }
+  checkedState(a: { accountId: number; folder: string }): CheckedState | null {
+    return ranges.checkedState(this, a);
+  }
+  noteChecked(a: { accountId: number; folder: string }, state: CheckedState): void {
+    ranges.noteChecked(this, a, state);
+  }
   lowestFetched(a: { accountId: number; folder: string; uidvalidity: number }): number | null {
     return ranges.lowestFetched(this, a);
+  }
+  uidsWithin(a: RangeAsk): number[] {
+    return ranges.uidsWithin(this, a);
   }
   heldWithin(a: RangeAsk): number {
     return ranges.heldWithin(this, a);

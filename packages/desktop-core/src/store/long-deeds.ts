@@ -2,9 +2,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseMessage } from '../content/message-text.ts';
 import { seemsMisread } from '../content/misread.ts';
 import type { Hash, MessageKey } from '../records.ts';
+import { HERE, judgeMissing, makeRoom, NO_NUMBERING, SET_ASIDE } from './absent.ts';
 import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
-import { keepMarks } from './messages.ts';
 import { MAILBOX_TABLES } from './schema.ts';
 import { unindexWhere } from './search-index.ts';
 import { THREAD_KEY } from './threading.ts';
@@ -26,26 +26,64 @@ const READ_PORTION = 25;
 export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
   'rename-folder'(store, work) {
     const { accountId, from, to } = work;
+    const numbered = store
+      .sql(`
+        SELECT rowid FROM messages
+        WHERE account_id = ? AND folder = ? AND uidvalidity <> ${NO_NUMBERING} LIMIT ${PORTION}`)
+      .pluck();
     if (!work.cleared) {
-      if (dropSome(store, 'account_id = ? AND folder = ?', [accountId, to])) return work;
+      // The server had nothing there, so what is held there came from an earlier folder of that name.
+      const earlier = numbered.all(accountId, to) as number[];
+      for (const rowid of earlier) makeRoom(store, rowid);
+      if (earlier.length === PORTION) return work;
       forgetFetched(store, accountId, to);
     }
-    const renamed = store
-      .sql(`UPDATE OR REPLACE messages SET folder = ? WHERE account_id = ? AND folder = ? LIMIT ${PORTION}`)
-      .run(to, accountId, from);
-    if (renamed.changes === PORTION) return { ...work, cleared: true };
+    const renamed = numbered.all(accountId, from) as number[];
+    const rename = store.sql('UPDATE messages SET folder = ? WHERE rowid = ?');
+    for (const rowid of renamed) rename.run(to, rowid);
+    if (renamed.length === PORTION) return { ...work, cleared: true };
+    const others = store
+      .sql(`SELECT rowid FROM messages WHERE account_id = ? AND folder = ? LIMIT ${PORTION}`)
+      .pluck()
+      .all(accountId, from) as number[];
+    for (const rowid of others) makeRoom(store, rowid, to);
+    if (others.length === PORTION) return { ...work, cleared: true };
     store.sql('UPDATE synced_ranges SET folder = ? WHERE account_id = ? AND folder = ?').run(to, accountId, from);
     store.sql('UPDATE OR REPLACE folders SET name = ? WHERE account_id = ? AND name = ?').run(to, accountId, from);
+    return { kind: 'judge-set-aside', accountId, folder: to };
+  },
+
+  'set-aside'(store, work) {
+    const other = 'account_id = @accountId AND folder = @folder AND uidvalidity <> @uidvalidity';
+    const aside = store
+      .sql(`UPDATE messages SET absent = ${SET_ASIDE} WHERE ${other} AND absent = ${HERE} LIMIT ${PORTION}`)
+      .run(work);
+    if (aside.changes === PORTION) return work;
+    store.sql(`DELETE FROM synced_ranges WHERE ${other}`).run(work);
     return null;
   },
 
-  'drop-old-numbering'(store, work) {
-    const old = 'account_id = ? AND folder = ? AND uidvalidity <> ?';
-    const current = [work.accountId, work.folder, work.uidvalidity];
-    if (dropSome(store, old, current, keepMarks)) return work;
-    unindexWhere(store, old, current);
-    store.sql(`DELETE FROM synced_ranges WHERE ${old}`).run(...current);
-    return null;
+  'judge-set-aside'(store, work) {
+    const rows = store
+      .sql(`
+        SELECT rowid FROM messages INDEXED BY messages_absent
+        WHERE account_id = @accountId AND absent > ${HERE} AND absent = ${SET_ASIDE} AND folder = @folder LIMIT ${PORTION}`)
+      .pluck()
+      .all(work) as number[];
+    for (const rowid of rows) judgeMissing(store, rowid);
+    return rows.length === PORTION ? work : null;
+  },
+
+  'count-copies-once'(store, { after = [0, ''] }) {
+    const rows = store
+      .sql(`
+        SELECT account_id, thread_id, messages FROM conversations INDEXED BY conversations_thread
+        WHERE (account_id, thread_id) > (?, ?) ORDER BY account_id, thread_id LIMIT ${PORTION}`)
+      .all(after) as { account_id: number; thread_id: string; messages: number }[];
+    const unsettle = store.sql('INSERT INTO unsettled (account_id, thread_id) VALUES (?, ?)');
+    for (const each of rows) if (each.messages > 1) unsettle.run(each.account_id, each.thread_id);
+    const last = rows.at(-1);
+    return last ? { kind: 'count-copies-once', after: [last.account_id, last.thread_id] } : null;
   },
 
   'drop-messages'(store, work) {
@@ -176,11 +214,10 @@ export function joinIndex(store: Store, pages: number): boolean {
 }
 
 /** Deletes a portion of the messages that `where` names, with their words in the index. Answers whether it was full. */
-function dropSome(store: Store, where: string, values: Values, before?: typeof keepMarks): boolean {
+function dropSome(store: Store, where: string, values: Values): boolean {
   const rows = store.sql(`SELECT rowid FROM messages WHERE ${where} LIMIT ${PORTION}`).pluck().all(values);
   const these = 'rowid IN (SELECT value FROM json_each(?))';
   const named = [JSON.stringify(rows)];
-  before?.(store, these, named);
   const keys = '(account_id, folder, uidvalidity, uid)';
   unindexWhere(store, `${keys} IN (SELECT ${keys.slice(1, -1)} FROM messages WHERE ${these})`, named);
   store.sql(`DELETE FROM messages WHERE ${these}`).run(named);

@@ -71,14 +71,23 @@ test('a folder numbered afresh under kills gives its marks to the same mail unde
   await workUntilDone(disk.store.db.name);
 
   const store = disk.reopen();
-  assert.deepEqual([count(store, 'messages'), count(store, 'search_map')], [0, 0]);
+  assert.equal(store.setAside(renumbered).count, MESSAGES);
+  assert.deepEqual(store.missingRanges({ ...renumbered, lo: 1, hi: 5 }), [{ lo: 1, hi: 5 }]);
   store.transaction(() => {
-    for (let uid = 1; uid <= MESSAGES; uid += 1) {
+    // Half of it is on the server no more.
+    for (let uid = 1; uid <= MESSAGES / 2; uid += 1) {
       const blobHash = store.putBlob(Buffer.from(`first ${MESSAGES + 1 - uid}`));
       store.putMessage({ ...renumbered, uid, blobHash });
     }
   });
-  assert.equal(count(store, `messages WHERE done_at = ${MESSAGES + 1} - uid`), MESSAGES);
+  assert.equal(count(store, `messages WHERE uidvalidity = 2 AND done_at = ${MESSAGES + 1} - uid`), MESSAGES / 2);
+  store.owe({ kind: 'judge-set-aside', accountId: 1, folder: 'Work' });
+  store.close();
+  await workUntilDone(disk.store.db.name);
+  const judged = disk.reopen();
+  assert.deepEqual([count(judged, 'messages WHERE absent = 2'), count(judged, 'messages')], [MESSAGES / 2, MESSAGES]);
+  assert.equal(found(judged, 'first'), MESSAGES / 2);
+  assert.deepEqual(judged.folders({ accountId: 1 }), [{ name: 'Work', total: MESSAGES / 2, unread: MESSAGES / 2 }]);
 });
 
 test('a mailbox removed under kills leaves no word of its own, and all of the others', async (t) => {

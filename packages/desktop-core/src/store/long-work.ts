@@ -14,10 +14,14 @@ import { deeds } from './long-deeds.ts';
 export interface LongWorks {
   /** The folder's mail goes over to a new path. What is held there already gives way first. */
   'rename-folder': { accountId: number; from: string; to: string; cleared?: true };
-  /** What is held of the folder under earlier numberings goes, and leaves its marks for the same messages. */
-  'drop-old-numbering': { accountId: number; folder: string; uidvalidity: number };
   /** These were deleted for good. */
   'drop-messages': { accountId: number; folder: string; uids: number[] };
+  /** What is held of the folder under any other numbering is no longer where its numbers say. */
+  'set-aside': { accountId: number; folder: string; uidvalidity: number };
+  /** The folder was looked through, or has gone: what is still set aside goes when it is held elsewhere too. */
+  'judge-set-aside': { accountId: number; folder: string };
+  /** Works out anew how conversations of several messages are listed. */
+  'count-copies-once': { after?: [accountId: number, threadId: string] };
   /** All that is left of a mailbox whose own row has gone. */
   'forget-mailbox': { accountId: number };
   /** Mail that an earlier version read in a wrong charset, or not to its end, is marked to be read anew. */

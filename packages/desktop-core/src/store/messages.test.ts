@@ -39,7 +39,7 @@ test('a later copy without a body takes nothing away', (t) => {
   store.setDone({ accountId: 1, threadId: '<r@x>', done: true, at: 5 });
   const before = store.getMessage(key);
   put(store, { uid: 1, blobHash: null, bodyComplete: false, flags: '[]', previewText: '' });
-  assert.deepEqual(store.getMessage(key), { ...before, flags: '[]' });
+  assert.deepEqual(store.getMessage(key), before);
   assert.equal(before?.preview, 'a b');
   assert.equal(before.starred, 1);
 });
@@ -63,7 +63,7 @@ test('old mail has no arrival, but a message held here keeps the one it had', (t
   assert.equal(store.getMessage(put(store, { uid: 1, oldMail: true }))?.fetched_at, 0);
 });
 
-test('a message keeps its marks through a move, once, and through new numbers of its folder', (t) => {
+test('a message keeps its marks through a move, and a copy of it starts with them', (t) => {
   const { store } = new TemporaryStore(t);
   const moved = put(store, { uid: 1, blobHash: 'same', messageId: '<m@x>' });
   store.setDone({ accountId: 1, threadId: '<m@x>', done: true, at: 7 });
@@ -72,22 +72,10 @@ test('a message keeps its marks through a move, once, and through new numbers of
   store.db.exec('DELETE FROM messages');
   const there = store.getMessage(put(store, { uid: 9, folder: 'Done', blobHash: 'same', messageId: '<m@x>' }));
   assert.deepEqual([there?.fetched_at, there?.done_at], [before?.fetched_at, 7]);
-  const again = store.getMessage(put(store, { uid: 10, folder: 'Done', blobHash: 'same', messageId: '<m@x>' }));
-  assert.equal(again?.done_at, null);
-
-  const ask = { accountId: 1, folder: 'Done', uidvalidity: 1, lo: 1, hi: 12 };
-  store.markComplete(ask);
-  store.indexMessage({ ...ask, uid: 9, subject: 'word', sender: '', body: '' });
-  assert.deepEqual(store.applyUidValidity(ask), { reset: false, previous: null });
-  assert.deepEqual(store.applyUidValidity({ ...ask, uidvalidity: 2 }), { reset: true, previous: 1 });
-  assert.equal(
-    store.db.prepare('SELECT (SELECT COUNT(*) FROM messages) + (SELECT COUNT(*) FROM search_map)').pluck().get(),
-    0,
-  );
-  assert.deepEqual(store.missingRanges(ask), [{ lo: 1, hi: 12 }]);
-  put(store, { uid: 1, folder: 'Done', uidvalidity: 2, blobHash: 'same' });
-  put(store, { uid: 2, folder: 'Done', uidvalidity: 2, blobHash: 'same' });
-  assert.deepEqual(store.db.prepare('SELECT done_at FROM messages ORDER BY done_at').pluck().all(), [null, 7]);
+  const copy = store.getMessage(put(store, { uid: 1, folder: 'All mail', blobHash: 'same', messageId: '<m@x>' }));
+  assert.equal(copy?.done_at, 7);
+  const other = store.getMessage(put(store, { uid: 2, blobHash: 'other', messageId: '<m@x>' }));
+  assert.equal(other?.done_at, null);
 });
 
 test('a conversation is one and has one id, in whatever order its messages arrive', (t) => {

@@ -2,9 +2,10 @@ import type { RunResult } from 'better-sqlite3';
 import { bareAddress } from '../addresses.ts';
 import type { Hash, MessageKey, Ms } from '../records.ts';
 import { DAY_MS } from '../zones.ts';
+import { type Absence, HERE, makeRoom, replaceAbsent } from './absent.ts';
 import { ownAddresses } from './accounts.ts';
 import { settleIfMany } from './conversations.ts';
-import { isFlagged } from './flags.ts';
+import { isFlagged, withFlag } from './flags.ts';
 import type { Store } from './index.ts';
 import { joinConversation, messageIds } from './threading.ts';
 
@@ -37,6 +38,11 @@ export interface MessageRow {
   calendar_uid: string | null;
   calendar_method: string | null;
   refill_tries: number;
+  absent: Absence;
+  /** What the server was last known to have; null: the same as `flags`. */
+  server_flags: string | null;
+  /** When the server last accepted a flag from here. */
+  told_at: Ms | null;
 }
 
 export interface PutMessage extends MessageKey {
@@ -76,9 +82,10 @@ interface Marks extends Pick<MessageRow, 'done_at' | 'starred' | 'snoozed_until'
 }
 
 /** What a message says of itself, as columns. Null: this copy does not say. */
-interface Content extends Omit<MessageRow, Numbers | keyof Marks | 'refill_tries' | 'flags'> {
+interface Content extends Omit<MessageRow, Numbers | keyof Marks | ServerSide | 'refill_tries' | 'flags'> {
   flags: string | null;
 }
+type ServerSide = 'absent' | 'server_flags' | 'told_at';
 type Numbers = 'account_id' | 'folder' | 'uidvalidity' | 'uid';
 
 const INSERT = `
@@ -92,13 +99,16 @@ const INSERT = `
     @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until
   )`;
 
-/** A message never changes on its server, so what an earlier copy told stays known when this one leaves it out. */
+/**
+ * A message never changes on its server, so what an earlier copy told stays known when this one leaves it out. Its flags
+ * do: `reconcile` follows them.
+ */
 const UPDATE = `
   UPDATE messages SET
     thread_id = COALESCE(@thread_id, thread_id), message_id = COALESCE(@message_id, message_id),
     refs = COALESCE(@refs, refs), subject = COALESCE(@subject, subject), from_addr = COALESCE(@from_addr, from_addr),
     to_addrs = COALESCE(@to_addrs, to_addrs), cc_addrs = COALESCE(@cc_addrs, cc_addrs),
-    date_utc = COALESCE(@date_utc, date_utc), flags = COALESCE(@flags, flags),
+    date_utc = COALESCE(@date_utc, date_utc),
     outbound = CASE WHEN @from_addr IS NULL THEN outbound ELSE @outbound END,
     mailing_list = CASE WHEN @body_complete THEN @mailing_list ELSE MAX(mailing_list, @mailing_list) END,
     body_complete = MAX(body_complete, @body_complete), blob_hash = COALESCE(@blob_hash, blob_hash),
@@ -116,10 +126,22 @@ export function putMessage(store: Store, m: PutMessage): void {
     const { accountId, folder, uidvalidity, uid } = m;
     const key = { accountId, folder, uidvalidity, uid };
     const content = contentOf(store, m, own);
-    const held = store.sql(`SELECT 1 FROM messages WHERE ${AT_KEY}`).get(accountId, folder, uidvalidity, uid);
-    if (held) store.sql(UPDATE).run({ ...key, ...content });
-    else store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, m, content) });
+    const held = heldAt(store, key);
+    if (held !== undefined) store.sql(UPDATE).run({ ...key, ...content });
+    const rowid =
+      held ?? store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, m, content) }).lastInsertRowid;
+    replaceAbsent(store, Number(rowid));
   });
+}
+
+/** The row of this number. A message that the server has given up makes room: the number may name another now. */
+function heldAt(store: Store, { accountId, folder, uidvalidity, uid }: MessageKey): number | undefined {
+  const held = store
+    .sql(`SELECT rowid, absent FROM messages WHERE ${AT_KEY}`)
+    .get(accountId, folder, uidvalidity, uid) as { rowid: number; absent: Absence } | undefined;
+  if (held === undefined || held.absent === HERE) return held?.rowid;
+  makeRoom(store, held.rowid);
+  return undefined;
 }
 
 export function getMessage(store: Store, key: MessageKey): MessageRow | null {
@@ -129,9 +151,10 @@ export function getMessage(store: Store, key: MessageKey): MessageRow | null {
   return (row as MessageRow | undefined) ?? null;
 }
 
+/** What the person did here. The server may not know of it yet. */
 export function setFlags(store: Store, m: MessageKey & { flags: string[] }): void {
   store
-    .sql(`UPDATE messages SET flags = ? WHERE ${AT_KEY}`)
+    .sql(`UPDATE messages SET server_flags = COALESCE(server_flags, flags), flags = ? WHERE ${AT_KEY}`)
     .run(JSON.stringify(m.flags), m.accountId, m.folder, m.uidvalidity, m.uid);
 }
 
@@ -146,6 +169,19 @@ export function noteMoved(store: Store, key: MessageKey): () => void {
           SELECT account_id, blob_hash, message_id FROM messages WHERE ${AT_KEY})`)
       .run(noted.lastInsertRowid, ...place);
   };
+}
+
+/** The server has accepted this flag, or that it is taken off: what it says of it from now on is nobody else's change. */
+export function noteServerFlag(store: Store, key: MessageKey, flag: string, on: boolean): void {
+  const held = getMessage(store, key);
+  if (!held) return;
+  store
+    .sql(`UPDATE messages SET server_flags = ?, told_at = ? WHERE ${AT_KEY}`)
+    .run(
+      withFlag(held.server_flags ?? held.flags, flag, on),
+      Date.now(),
+      ...[key.accountId, key.folder, key.uidvalidity, key.uid],
+    );
 }
 
 /** Notes the marks of the rows that `where` names, for when the same messages come back under other numbers. */
@@ -190,11 +226,14 @@ function contentOf(store: Store, m: PutMessage, own: Set<string>): Content {
 function marksOfNew(store: Store, { accountId, oldMail }: PutMessage, content: Content): Marks {
   const kept = takeKeptMarks(store, accountId, content);
   if (kept) return kept;
+  const copy = store
+    .sql('SELECT done_at, starred, snoozed_until FROM messages WHERE blob_hash = ? AND account_id = ? LIMIT 1')
+    .get(content.blob_hash, accountId) as Omit<Marks, 'fetched_at'> | undefined;
   return {
     fetched_at: oldMail ? 0 : nextArrival(store, accountId),
-    done_at: content.outbound ? doneBefore(store, accountId, content) : null,
-    starred: isFlagged(content.flags) ? 1 : 0,
-    snoozed_until: null,
+    done_at: copy?.done_at ?? (content.outbound ? doneBefore(store, accountId, content) : null),
+    starred: isFlagged(content.flags) ? 1 : (copy?.starred ?? 0),
+    snoozed_until: copy?.snoozed_until ?? null,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Hash, MessageKey } from '../records.ts';
+import { HERE } from './absent.ts';
 import { accountRow } from './accounts.ts';
 import type { Store } from './index.ts';
 
@@ -15,11 +16,7 @@ export function applyUidValidity(
   store: Store,
   { accountId, folder, uidvalidity }: { accountId: number; folder: string; uidvalidity: number },
 ): { reset: boolean; previous: number | null } {
-  const held = store
-    .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
-    .pluck()
-    .get(accountId, folder) as number | undefined;
-  const previous = held ?? null;
+  const previous = numberingOf(store, { accountId, folder });
   if (previous === uidvalidity || !accountRow(store, accountId)) return { reset: false, previous };
   const note = store.sql('INSERT OR REPLACE INTO folders (account_id, name, uidvalidity) VALUES (?, ?, ?)');
   if (previous === null) {
@@ -29,9 +26,18 @@ export function applyUidValidity(
   store.transaction(() => {
     note.run(accountId, folder, uidvalidity);
     // The numbers of the old numbering name other messages now, or none.
-    store.owe({ kind: 'drop-old-numbering', accountId, folder, uidvalidity });
+    store.owe({ kind: 'set-aside', accountId, folder, uidvalidity });
   });
   return { reset: true, previous };
+}
+
+/** The numbering under which the folder was last fetched; null for one that never was. */
+export function numberingOf(store: Store, a: { accountId: number; folder: string }): number | null {
+  const held = store
+    .sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?')
+    .pluck()
+    .get(a.accountId, a.folder) as number | undefined;
+  return held ?? null;
 }
 
 /** The part of a folder that is fetched. */
@@ -55,6 +61,27 @@ export function keepWindow(store: Store, a: { accountId: number; folder: string 
     .run(a.lowest, a.depth, a.accountId, a.folder);
 }
 
+/** How the server described the folder when all that is held of it was last compared with what is there. */
+export interface CheckedState {
+  uidnext: number;
+  exists: number;
+  modseq: string | null;
+}
+
+export function checkedState(store: Store, a: { accountId: number; folder: string }): CheckedState | null {
+  const checked = store
+    .sql('SELECT checked FROM folders WHERE account_id = ? AND name = ?')
+    .pluck()
+    .get(a.accountId, a.folder) as string | null | undefined;
+  return checked ? JSON.parse(checked) : null;
+}
+
+export function noteChecked(store: Store, a: { accountId: number; folder: string }, state: CheckedState): void {
+  store
+    .sql('UPDATE folders SET checked = ? WHERE account_id = ? AND name = ?')
+    .run(JSON.stringify(state), a.accountId, a.folder);
+}
+
 /**
  * Null when the folder was never fetched. The ranges tell, not the messages: in an inbox whose mail has all been filed the
  * lowest message is a new one, and what arrived with it and failed to come would look old.
@@ -69,14 +96,27 @@ export function lowestFetched(
     .get(a.accountId, a.folder, a.uidvalidity) as number | null;
 }
 
-/** Messages held in a range. */
-export function heldWithin(store: Store, a: RangeAsk): number {
+export function uidsWithin(store: Store, a: RangeAsk): number[] {
   return store
-    .sql(
-      'SELECT COUNT(*) FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid BETWEEN ? AND ?',
-    )
+    .sql(`
+      SELECT uid FROM messages
+      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND uid BETWEEN @lo AND @hi
+        AND absent = ${HERE}`)
     .pluck()
-    .get(a.accountId, a.folder, a.uidvalidity, a.lo, a.hi) as number;
+    .all(a) as number[];
+}
+
+/** Messages of a range that are held, and on the server. */
+export function heldWithin(store: Store, a: RangeAsk): number {
+  const inRange =
+    'account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND uid BETWEEN @lo AND @hi';
+  // Two indexes tell it. Looked at one by one, 100,000 messages would take half a second.
+  return store
+    .sql(`
+      SELECT (SELECT COUNT(*) FROM messages WHERE ${inRange})
+        - (SELECT COUNT(*) FROM messages INDEXED BY messages_absent WHERE ${inRange} AND absent > ${HERE})`)
+    .pluck()
+    .get(a) as number;
 }
 
 export function missingRanges(store: Store, a: RangeAsk): { lo: number; hi: number }[] {
@@ -124,7 +164,7 @@ export function incompleteMessages(
   return store
     .sql(`
       SELECT uid, uidvalidity FROM messages
-      WHERE account_id = ? AND folder = ? AND body_complete = 0 AND refill_tries < ?
+      WHERE account_id = ? AND folder = ? AND body_complete = 0 AND absent = ${HERE} AND refill_tries < ?
       ORDER BY refill_tries, uid DESC`)
     .all(a.accountId, a.folder, a.giveUpAfter ?? Number.MAX_SAFE_INTEGER) as { uid: number; uidvalidity: number }[];
 }

@@ -413,6 +413,25 @@ const MISREAD_MAIL = `
   SELECT NULL, '{"kind":"find-misread","after":0}' WHERE EXISTS (SELECT 1 FROM messages);
 `;
 
+/**
+ * Mail that its server no longer has (`absent.ts`), and what the server knows of each flag. Being small or empty, the new
+ * columns are read without walking past the long texts before them.
+ */
+const WHAT_THE_SERVER_HAS = `
+  ALTER TABLE messages ADD COLUMN absent INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE messages ADD COLUMN server_flags TEXT;
+  ALTER TABLE messages ADD COLUMN told_at INTEGER;
+  CREATE INDEX messages_absent ON messages (account_id, absent, folder, date_utc) WHERE absent > 0;
+  DROP TRIGGER messages_changed;
+  CREATE TRIGGER messages_changed AFTER UPDATE OF
+    account_id, folder, uidvalidity, uid, thread_id, date_utc, fetched_at, flags, done_at, outbound, mailing_list,
+    starred, snoozed_until, from_addr, subject, blob_hash, absent
+  ON messages BEGIN ${unsettle('OLD')} ${unsettle('NEW')} END;
+  ALTER TABLE folders ADD COLUMN checked TEXT;
+  -- Copies of one message counted as several until now.
+  INSERT INTO long_work (work) SELECT '{"kind":"count-copies-once"}' WHERE EXISTS (SELECT 1 FROM conversations);
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -423,6 +442,7 @@ const MIGRATIONS: Migration[] = [
   MOVED_MEETINGS,
   SENT_COPY_TABLE,
   MISREAD_MAIL,
+  WHAT_THE_SERVER_HAS,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
