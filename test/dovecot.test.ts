@@ -82,3 +82,60 @@ test('a real mail server is filled, fetched, searched, tidied and emptied', {
     ['Trash', '\\Trash', true],
   ]);
 });
+
+test('a real mail server: a tidied folder comes whole, and what another program does in it is followed', {
+  skip: whyNoDovecot() ?? false,
+}, async (t) => {
+  trustTestServers();
+  await using dovecot = await Dovecot.start();
+  const connect = () => {
+    const client = new ImapClient({
+      host: 'localhost',
+      port: dovecot.port,
+      secure: false,
+      user: 'bob',
+      pass: 'secret',
+    });
+    t.after(() => client.close());
+    return client;
+  };
+  const [phone, client] = [connect(), connect()];
+  const store = new Store(':memory:');
+  const accountId = store.addAccount('bob@example.org');
+  const look = async (limit = 100) => {
+    const engine = new SyncEngine({ store, client, accountId });
+    const [inbox] = await engine.syncAll({ limit, only: ['INBOX'] });
+    return [inbox?.fetched, engine.followed];
+  };
+  const held = (columns: string, where: string) =>
+    store.db.prepare(`SELECT ${columns} FROM messages WHERE ${where} ORDER BY uid`).pluck().all();
+
+  for (let count = 1; count <= 300; count += 1) await phone.appendMessage('INBOX', mail(`n${count}`), []);
+  const numbers = await phone.allUids('INBOX');
+  await phone.deleteForever(
+    'INBOX',
+    numbers.filter((uid) => uid % 2 === 1),
+  );
+  assert.deepEqual([await look(), held('uid', '1').length, held('uid', '1')[0]], [[100, 0], 100, 102]);
+  assert.deepEqual(
+    [await look(), await look(150)],
+    [
+      [0, 0],
+      [50, 0],
+    ],
+  );
+
+  const { uidvalidity } = await phone.openFolder('INBOX');
+  await phone.markSeen('INBOX', 104, { uidvalidity });
+  await phone.setFlag('INBOX', 106, '\\Flagged', true, { uidvalidity });
+  await phone.appendMessage('INBOX', mail('another'), []);
+  assert.deepEqual(await look(150), [1, 2]);
+  await phone.deleteForever('INBOX', [2, 300]);
+  await phone.moveMessage('INBOX', 200, 'Trash', { uidvalidity });
+  assert.deepEqual(await look(150), [0, 3]);
+  assert.deepEqual(await look(150), [0, 0]);
+  assert.deepEqual(
+    [held('uid', "flags LIKE '%Seen%'"), held('uid', 'starred'), held('uid', 'absent')],
+    [[104], [106], [2, 200, 300]],
+  );
+});

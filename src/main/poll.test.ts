@@ -14,7 +14,7 @@ let told: unknown[];
 let pace: string | null;
 /** Messages that lists do not show yet, since they are being rebuilt. */
 let refilling: number;
-let sync: (accountId: number) => Promise<{ fetched: number; incoming: number }>;
+let sync: (accountId: number) => Promise<{ fetched: number; incoming: number; followed?: number }>;
 
 beforeEach(() => {
   waiting = new Map([
@@ -47,11 +47,11 @@ beforeEach(() => {
 });
 
 /** What a fetch tells the tray, the page and the person when it brings these conversations. */
-async function toldAfter(added: number, fetched: number): Promise<unknown[]> {
+async function toldAfter(added: number, fetched: number, followed = 0): Promise<unknown[]> {
   sync = async (accountId) => {
     await turn();
     waiting.set(accountId, (waiting.get(accountId) ?? 0) + added);
-    return { fetched, incoming: fetched };
+    return { fetched, incoming: fetched, followed };
   };
   told = [];
   poll();
@@ -65,6 +65,8 @@ test('a person hears of new mail only when more conversations wait on them', asy
   const notice = { accountId: 1, subject: 'Lunch?' };
   assert.deepEqual(await toldAfter(0, 0), [8], 'the mailbox that cannot be fetched still counts');
   assert.deepEqual(await toldAfter(0, 12), [8, arrived]);
+  const redrawn = ['vtr:mail-arrived', { accountId: 1, fetched: 0 }];
+  assert.deepEqual(await toldAfter(0, 0, 1), [8, redrawn], 'what was done on the phone shows');
   assert.deepEqual(await toldAfter(1, 12), [9, arrived, { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' }]);
   assert.deepEqual(await toldAfter(3, 12), [12, arrived, { ...notice, count: 7, added: 3, from: null }]);
   refilling = 1;

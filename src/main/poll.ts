@@ -44,11 +44,11 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Prom
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
   const before = store.threadCounts(triage(mailbox, accountId)).yours;
   const wasRefilling = store.refilling().lists > 0;
-  const { fetched = 0, incoming = 0 } = await mailbox.sync(accountId, { deep: true });
+  const { fetched = 0, incoming = 0, followed = 0 } = await mailbox.sync(accountId, { deep: true });
   const count = store.threadCounts(triage(mailbox, accountId)).yours;
 
   paintWaiting();
-  if (fetched > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
+  if (fetched + followed > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
 
   const added = count - before;
   // While lists are filled anew, mail turns up in them that came long ago.

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { RangeAsk, ServerAnswer, Store } from '@veltrane/desktop-core';
+import type { RangeAsk, Reconciled, ServerAnswer, Store } from '@veltrane/desktop-core';
 import type { FlagsAnswer, ImapSession, OpenedFolder } from './imap.ts';
 
 /** Messages compared in one turn: some milliseconds of work. */
@@ -7,7 +7,7 @@ const SLICE = 200;
 
 /**
  * Does here what another program did with the mail of a folder: read and starred, moved and deleted. Nothing is changed by
- * an answer that is not whole. `fetch` brings messages that are there and not held.
+ * an answer that is not whole. `fetch` brings messages that are there and not held. Answers how many were changed here.
  */
 export async function followServer(
   store: Store,
@@ -15,12 +15,12 @@ export async function followServer(
   window: RangeAsk,
   opened: OpenedFolder,
   fetch: (uids: number[]) => Promise<unknown>,
-): Promise<void> {
+): Promise<number> {
   const { folder, lo, hi } = window;
   const { uidnext, exists, modseq } = opened;
   const before = store.checkedState(window);
   const isCounted = modseq !== null && before !== null && before.modseq !== null;
-  if (isCounted && before.modseq === modseq && before.uidnext === uidnext && before.exists === exists) return;
+  if (isCounted && before.modseq === modseq && before.uidnext === uidnext && before.exists === exists) return 0;
 
   const askedAt = Date.now();
   // With as many messages as before and those that came since, none has gone: only what changed has to be told.
@@ -28,20 +28,21 @@ export async function followServer(
   // From one message below all that are held: that they follow it without a gap proves that none was left out.
   const place = noneGone ? 1 : Math.max(1, exists - store.heldWithin({ ...window, lo: 1 }));
   const answer = await client.flagsFrom(folder, place, noneGone ? (before.modseq ?? undefined) : undefined);
-  if (!noneGone && !answer.whole) return;
+  if (!noneGone && !answer.whole) return 0;
   const lowest = place === 1 ? 0 : (answer.messages[0]?.uid ?? 0);
-  const missed = await compare(store, answer, { ...window, after: lowest, to: hi, askedAt });
-  await fetch(missed.filter((uid) => uid >= lo));
+  const { unheld, changed } = await compare(store, answer, { ...window, after: lowest, to: hi, askedAt });
+  await fetch(unheld.filter((uid) => uid >= lo));
   if (lowest <= lo) store.noteChecked(window, { uidnext, exists, modseq });
+  return changed;
 }
 
-/** In slices, so that a folder of 100,000 messages holds up nobody. Answers the numbers that are not held. */
+/** In slices, so that a folder of 100,000 messages holds up nobody. */
 async function compare(
   store: Store,
   { messages, whole }: FlagsAnswer,
   { accountId, folder, uidvalidity, ...part }: Omit<ServerAnswer, 'messages' | 'whole'>,
-): Promise<number[]> {
-  const unheld: number[] = [];
+): Promise<Pick<Reconciled, 'unheld' | 'changed'>> {
+  const all: Pick<Reconciled, 'unheld' | 'changed'> = { unheld: [], changed: 0 };
   const told = messages
     .filter(({ uid }) => uid > part.after && uid <= part.to)
     .map(({ uid, flags }) => ({ uid, flags: JSON.stringify(flags) }));
@@ -51,10 +52,11 @@ async function compare(
     const to = slice.length < SLICE ? part.to : (slice.at(-1)?.uid ?? part.to);
     const asked = { accountId, folder, uidvalidity, after, to, messages: slice, whole, askedAt: part.askedAt };
     const compared = await store.reconcile(asked);
-    unheld.push(...compared.unheld);
+    all.unheld.push(...compared.unheld);
+    all.changed += compared.changed;
     after = compared.reached;
     if (after === to) next += SLICE;
     await nextTurn();
   }
-  return unheld;
+  return all;
 }

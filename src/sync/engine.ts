@@ -132,6 +132,8 @@ export class SyncEngine {
   readonly #onRenamed: (from: string, to: string) => void;
   readonly #log: (line: string) => void;
   readonly #askedThisRun = new Set<string>();
+  /** How much other programs are found to have changed: messages, and folders that went. */
+  followed = 0;
   #refillBudget = MOST_REFILLS_PER_RUN;
   #stopped = false;
 
@@ -158,6 +160,7 @@ export class SyncEngine {
     const listing = await this.#client.listing();
     const gone = await findGone(this.#store, this.#client, this.#accountId, listing, only ?? null);
     for (const { from, to } of gone.renamed) this.#onRenamed(from, to);
+    this.followed += gone.folders.length;
     for (const folder of gone.folders) this.#store.setFolderAside({ accountId: this.#accountId, folder });
     const wanted = only && [...only, ...gone.renamed.map(({ to }) => to)];
     const listed = orderFolders(listing.folders);
@@ -236,7 +239,9 @@ export class SyncEngine {
   /** The mail is in, whatever becomes of this. */
   async #follow(window: RangeAsk, opened: OpenedFolder): Promise<void> {
     try {
-      await followServer(this.#store, this.#client, window, opened, (uids) => this.#fetchLeftOut(window, uids));
+      this.followed += await followServer(this.#store, this.#client, window, opened, (uids) =>
+        this.#fetchLeftOut(window, uids),
+      );
     } catch (failure) {
       if (faultKind(failure)) throw failure;
       this.#log(`${window.folder}: could not look for changes — ${messageOf(failure)}`);

@@ -162,7 +162,7 @@ test('mail is read under numbers that last, also where only opening for change f
   const { imap, client } = await setUp(t, { numbersAtSelect: true });
   const subjects = async () => (await client.fetchRange('INBOX', 1, 9)).map(({ uid, subject }) => `${uid} ${subject}`);
   for (const subject of ['one', 'two']) imap.deliver('INBOX', mail(subject));
-  assert.deepEqual(await client.openFolder('INBOX'), { uidvalidity: 1000, uidnext: 3, exists: 2 });
+  assert.deepEqual(await client.openFolder('INBOX'), { uidvalidity: 1000, uidnext: 3, exists: 2, modseq: null });
   assert.deepEqual(await subjects(), ['1 one', '2 two']);
   for (const subject of ['three', 'four']) imap.deliver('INBOX', mail(subject));
   assert.equal((await client.openFolder('INBOX')).uidnext, 5);

@@ -13,6 +13,8 @@ export interface FakeMessage {
   unreadable?: boolean;
   /** Its number is not fixed yet: see `numbersAtSelect`. */
   unfixed?: boolean;
+  /** Held, and missing in whatever the server tells of the folder. */
+  unmentioned?: boolean;
   /** Sent in place of the envelope made from the headers. */
   envelope?: string;
 }

@@ -54,6 +54,8 @@ export interface MessageSummary extends MessageRef {
   unread: boolean;
   to: string[];
   cc: string[];
+  /** The mail server no longer has it. */
+  gone?: true;
 }
 
 /** Shown as a row of the list, with its star and its first words. */

@@ -165,24 +165,34 @@ test('for good goes only what lies in a bin, under the numbering it was read wit
   await assert.rejects(mailbox.deleteForever(1, CONVERSATION), { code: 'NOT_IN_TRASH' });
 });
 
-test('filing a message that the server no longer has never costs the only copy of it', async (t) => {
-  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
-  deliver();
-  deliver();
+test('what the server no longer has is kept, told apart, and dealt with on this computer alone', async (t) => {
+  const { mailbox, imap, deliver, fetch, held, subjectsAt } = await setUp(t);
+  for (let count = 0; count < 3; count += 1) deliver();
   await fetch();
-  const [gone, filed] = imap.folder('INBOX').messages.splice(0);
-  // Another program deleted the one and filed the other.
-  imap.deliver('Sent', filed?.raw ?? '');
+  const gone = () => mailbox.conversation(1, CONVERSATION).map((message) => message.gone === true);
+  imap.folder('INBOX').messages.splice(0, 1);
+  // It learns by the move itself, before it has looked through the folder again.
+  assert.deepEqual(await mailbox.moveThread(1, CONVERSATION, 'Archive'), { moved: 2, folder: 'Archive' });
+  assert.deepEqual([held(), gone()], [['INBOX 1'], [true]]);
   await fetch();
-  assert.ok(gone);
-  assert.deepEqual(held(), ['INBOX 1', 'INBOX 2', 'Sent 2']);
-  assert.deepEqual(await mailbox.moveThread(1, CONVERSATION, 'Archive'), { moved: 1, folder: 'Archive' });
-  assert.deepEqual(held(), ['INBOX 1']);
-  await fetch();
-  assert.deepEqual(held(), ['INBOX 1', 'Archive 2']);
-  // Thrown away, it goes.
-  await mailbox.deleteThread(1, CONVERSATION);
-  assert.deepEqual(held(), []);
+  assert.deepEqual(
+    [held(), gone()],
+    [
+      ['INBOX 1', 'Archive 2', 'Archive 3'],
+      [true, false, false],
+    ],
+  );
+  assert.deepEqual(await mailbox.deleteThread(1, CONVERSATION), { moved: 2, trash: 'Papierkorb' });
+  assert.deepEqual([subjectsAt('Papierkorb'), held()], [[2, 3], ['INBOX 1']]);
+
+  const asked = imap.commands.length;
+  const words = { code: 'GONE_FROM_SERVER', message: /only on this computer/ };
+  await assert.rejects(mailbox.moveThread(1, CONVERSATION, 'Archive'), words);
+  await assert.rejects(mailbox.deleteThread(1, CONVERSATION), words);
+  await assert.rejects(mailbox.junkThread(1, CONVERSATION), words);
+  assert.deepEqual(await mailbox.markThreadRead(1, CONVERSATION), { changed: 1, server: true });
+  assert.deepEqual(await mailbox.deleteForever(1, CONVERSATION), { deleted: 1 });
+  assert.deepEqual([held(), imap.commands.length], [[], asked]);
 });
 
 test('what the person did with a conversation is not undone by a move that a rule still owes', async (t) => {

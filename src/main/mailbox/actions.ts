@@ -1,15 +1,17 @@
-import { bareAddress, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
+import { bareAddress, GONE, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
 import type { FlagsChanged, ListLeft } from '../../bridge/operations/actions.ts';
+import type { MarkedRead } from '../../bridge/operations/reading.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
 import { refused } from '../../sync/refusals.ts';
 import { tellServer, withImap } from './connect.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
+import { isGone, onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';
 
-export type { FlagsChanged, ListLeft };
+export type { FlagsChanged, ListLeft, MarkedRead };
 
 // What takes a message out of its folder happens on the server first, message by message, and here only for what the
 // server did. What changes a flag happens here first and stays when the server cannot be told.
@@ -33,14 +35,13 @@ export function dropLocal({ store }: Mailbox, accountId: number, { folder, uidva
 
 /**
  * Answers how many moved. They come back under their new numbers when the target is next fetched. A message that the
- * server no longer has stays here when this is the only copy of it, unless it is being thrown away.
+ * server turns out not to have is judged at once, as the next look through its folder would.
  */
 export async function moveMessages(
   mailbox: Mailbox,
   client: ImapSession,
   messages: MessageRow[],
   target: string,
-  { thrownAway = false } = {},
 ): Promise<number> {
   let count = 0;
   for (const message of messages.filter(({ folder }) => folder !== target)) {
@@ -54,20 +55,15 @@ export async function moveMessages(
         takeBack();
         throw failure;
       });
-    if (moved) count += 1;
-    else if (!thrownAway && isOnlyCopy(mailbox, message)) {
+    if (moved) {
+      count += 1;
+      mailbox.store.atomic(() => dropLocal(mailbox, key.accountId, key));
+    } else {
       takeBack();
-      continue;
+      mailbox.store.noteMissing(key);
     }
-    mailbox.store.atomic(() => dropLocal(mailbox, key.accountId, key));
   }
   return count;
-}
-
-function isOnlyCopy({ store }: Mailbox, { account_id, blob_hash }: MessageRow): boolean {
-  if (blob_hash === null) return false;
-  const copies = store.sql('SELECT COUNT(*) FROM messages WHERE account_id = ? AND blob_hash = ?').pluck();
-  return copies.get(account_id, blob_hash) === 1;
 }
 
 export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
@@ -80,7 +76,7 @@ export async function deleteThread(
   accountId: number,
   threadId: string,
 ): Promise<{ moved: number; trash?: string }> {
-  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'It can be deleted for good.');
   if (messages.length === 0) return { moved: 0 };
   return withImap(mailbox, accountId, async (client) => {
     const trash = await client.findTrash();
@@ -91,7 +87,7 @@ export async function deleteThread(
       );
     }
     mailbox.setAccountPref(accountId, 'trashFolder', trash);
-    const moved = await moveMessages(mailbox, client, messages, trash, { thrownAway: true });
+    const moved = await moveMessages(mailbox, client, messages, trash);
     mailbox.store.forgetRuleActions({ accountId, threadId });
     return { moved, trash };
   });
@@ -105,21 +101,24 @@ export async function moveThread(
 ): Promise<{ moved: number; folder?: string }> {
   const folder = target.trim();
   if (folder === '') throw refused('NO_FOLDER', 'Pick a folder to move it to.');
-  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
   const moved = await withImap(mailbox, accountId, (client) => moveMessages(mailbox, client, messages, folder));
   mailbox.store.forgetRuleActions({ accountId, threadId });
   return { moved, folder };
 }
 
-/** There is no Trash behind this, so only what lies in the server's own bins goes. */
+/**
+ * There is no Trash behind this, so only what lies in the server's own bins goes, and a conversation that only this
+ * computer has.
+ */
 export async function deleteForever(
   mailbox: Mailbox,
   accountId: number,
   threadId: string,
 ): Promise<{ deleted: number }> {
   const messages = mailbox.store.threadMessages({ accountId, threadId });
-  if (messages.length === 0) return { deleted: 0 };
+  if (messages.every(isGone)) return { deleted: dropForGood(mailbox, accountId, messages) };
   return withImap(mailbox, accountId, async (client) => {
     const bins = await binsOf(client);
     const doomed = messages.filter(({ folder }) => bins.has(folder));
@@ -129,7 +128,9 @@ export async function deleteForever(
         'Only mail in Trash or Junk can be deleted for good. Delete moves it to Trash first.',
       );
     }
-    for (const [folder, inFolder] of Map.groupBy(doomed, (message) => message.folder)) {
+    dropForGood(mailbox, accountId, doomed.filter(isGone));
+    const there = doomed.filter((message) => !isGone(message));
+    for (const [folder, inFolder] of Map.groupBy(there, (message) => message.folder)) {
       // Under another numbering of the folder the same number is another message.
       for (const [uidvalidity, group] of Map.groupBy(inFolder, (message) => message.uidvalidity)) {
         await client.deleteForever(
@@ -137,14 +138,30 @@ export async function deleteForever(
           group.map(({ uid }) => uid),
           { uidvalidity },
         );
-        mailbox.store.atomic(() => {
-          for (const message of group) dropLocal(mailbox, accountId, message);
-          mailbox.store.owe({ kind: 'clear-up' });
-        });
+        dropForGood(mailbox, accountId, group);
       }
     }
     return { deleted: doomed.length };
   });
+}
+
+/** With the stored bytes, unless another mailbox holds the same. Answers how many there were. */
+function dropForGood(mailbox: Mailbox, accountId: number, messages: MessageRow[]): number {
+  if (messages.length === 0) return 0;
+  mailbox.store.atomic(() => {
+    for (const message of messages) dropLocal(mailbox, accountId, message);
+    mailbox.store.owe({ kind: 'clear-up' });
+  });
+  return messages.length;
+}
+
+/** Here first: the person has read it, whether or not the server can be told. */
+export async function markRead(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<MarkedRead> {
+  const copies = mailbox.store.copiesOf({ ...message, accountId });
+  if (copies.length === 0) return { changed: false };
+  if (markSeenHere(mailbox, copies) === 0) return { changed: false, alreadyRead: true };
+  const server = await flagOnServer(mailbox, accountId, copies, { flag: SEEN, on: true, deed: 'mark read' });
+  return { changed: true, server };
 }
 
 export async function markUnread(mailbox: Mailbox, accountId: number, threadId: string): Promise<FlagsChanged> {
@@ -186,14 +203,21 @@ export async function setStarred(
   return { changed, starred, server };
 }
 
-function flagOnServer(
+/** True as well when the server has none of them. */
+async function flagOnServer(
   mailbox: Mailbox,
   accountId: number,
   messages: MessageRow[],
   { flag, on, deed }: { flag: string; on: boolean; deed: string },
 ): Promise<boolean> {
+  const there = messages.filter((message) => !isGone(message));
+  if (there.length === 0) return true;
   return tellServer(mailbox, accountId, deed, async (client) => {
-    for (const { folder, uid, uidvalidity } of messages) await client.setFlag(folder, uid, flag, on, { uidvalidity });
+    for (const message of there) {
+      const { folder, uid, uidvalidity } = message;
+      await client.setFlag(folder, uid, flag, on, { uidvalidity });
+      mailbox.store.noteServerFlag(keyOf(message), flag, on);
+    }
   });
 }
 
@@ -215,7 +239,7 @@ export function doneFromSender({ store }: Mailbox, accountId: number, address: s
 const OPEN_FROM = `
   SELECT threadId, from_addr FROM (
     SELECT ${THREAD_KEY} AS threadId, from_addr, fetched_at FROM messages
-    WHERE account_id = @accountId AND done_at IS NULL AND instr(lower(from_addr), @sender) > 0
+    WHERE account_id = @accountId AND done_at IS NULL AND absent < ${GONE} AND instr(lower(from_addr), @sender) > 0
   ) AS unsettled
   WHERE fetched_at IS NOT 0 OR NOT EXISTS (
     SELECT 1 FROM messages

@@ -37,7 +37,7 @@ async function readAnew({ store }: Mailbox, { blobHash, ...key }: MessageKey & {
     // What only the server knows stays as it is.
     const message = { ...delivered(read), flags: null, dateUtc: null };
     const delivery = { accountId, folder, uidvalidity, messages: [message], heldBefore: [uid] };
-    await store.deliver({ ...delivery, oldBelow: 0, completes: null });
+    await store.deliver({ ...delivery, oldBelow: 0, completes: null, reread: true });
   }
   // What cannot be read has no file to offer; without an answer it would be asked about for ever.
   store.setHasAttachment(key, read?.hasAttachment ?? false);

@@ -16,12 +16,17 @@ export interface FetchOptions {
   deep?: boolean;
 }
 
-type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined };
-/**
- * With all that is known of the inbox, how many new messages others wrote, and in a deep fetch the number of folders
- * walked after it.
- */
-type Fetched = Exclude<ToldOutcome, Skipped> & FolderSyncSummary & { folders?: number; incoming: number };
+type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined; followed?: undefined };
+/** With all that is known of the inbox. */
+type Fetched = Exclude<ToldOutcome, Skipped> &
+  FolderSyncSummary & {
+    /** Walked after the inbox, in a deep fetch. */
+    folders?: number;
+    /** New messages that others wrote. */
+    incoming: number;
+    /** Messages that another program changed, moved or deleted. */
+    followed: number;
+  };
 export type SyncOutcome = Skipped | Fetched;
 
 /** Messages that a first fetch looks at, and that each "Get older mail" adds. */
@@ -112,7 +117,8 @@ async function fetchOver(
   { onProgress, limit, deep }: FetchOptions,
 ): Promise<Outcome> {
   const { store } = mailbox;
-  const engine = new SyncEngine({ store, client, accountId, onProgress, log: mailbox.log });
+  const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
+  const engine = new SyncEngine({ store, client, accountId, onProgress, onRenamed, log: mailbox.log });
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
@@ -128,6 +134,7 @@ async function fetchOver(
     fetched: sumOf([inbox, ...walked].map(({ fetched }) => fetched)),
     ...(deep && { folders: walked.length }),
     incoming: Number(store.sql(INCOMING).pluck().get(accountId, before)),
+    followed: engine.followed,
     refillLeft: sumOf(refills.map(({ left }) => left)),
     refillGivenUp: sumOf(refills.map(({ givenUp }) => givenUp)),
     // Before the caller hears of the mail, or the page would draw an inbox that the rules are about to change.
@@ -136,6 +143,12 @@ async function fetchOver(
 }
 
 const INCOMING = 'SELECT COUNT(*) FROM messages WHERE account_id = ? AND fetched_at > ? AND NOT outbound';
+
+/** Another program renamed a folder that the person chose to have here. */
+function chooseInstead(mailbox: Mailbox, accountId: number, from: string, to: string): void {
+  const chosen = mailbox.syncedFolders(accountId) ?? [];
+  mailbox.setSyncedFolders(accountId, [...chosen.filter((folder) => folder !== from), to]);
+}
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);
 

@@ -4,6 +4,7 @@ import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
 import { binsOf, type FlagsChanged, markSeenHere } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
+import { SEEN } from './flags.ts';
 import type { Mailbox } from './index.ts';
 
 export type { HeldFolder, ListedFolder };
@@ -157,7 +158,7 @@ export async function emptyFolder(
     await client.deleteForever(path, all);
     return all;
   });
-  if (uids.length > 0) mailbox.store.owe({ kind: 'drop-messages', accountId, folder: path, uids });
+  mailbox.store.owe({ kind: 'drop-messages', accountId, folder: path, uids });
   // The page lists the folder as soon as it has this answer.
   await mailbox.store.whenFree({ accountId, folder: path }).catch(() => {});
   return { deleted: uids.length, folder: path };
@@ -166,7 +167,21 @@ export async function emptyFolder(
 export async function markFolderRead(mailbox: Mailbox, accountId: number, folder: string): Promise<FlagsChanged> {
   const path = folder.trim();
   if (path === '') throw refused('NO_FOLDER', 'Which folder?');
-  const changed = mailbox.store.atomic(() => markSeenHere(mailbox, messagesIn(mailbox, accountId, path)));
-  const server = await tellServer(mailbox, accountId, `mark ${path} read`, (client) => client.markAllSeen(path));
+  const messages = messagesIn(mailbox, accountId, path);
+  const changed = mailbox.store.atomic(() => markSeenHere(mailbox, messages));
+  const server = await tellServer(mailbox, accountId, `mark ${path} read`, async (client) => {
+    await client.markAllSeen(path);
+    noteAllSeen(mailbox, accountId, path);
+  });
   return { changed, server };
+}
+
+/** Only where the server was last known to have other flags than this computer. */
+function noteAllSeen({ store }: Mailbox, accountId: number, folder: string): void {
+  const differing = store
+    .sql('SELECT uidvalidity, uid FROM messages WHERE account_id = ? AND folder = ? AND server_flags IS NOT NULL')
+    .all(accountId, folder) as { uidvalidity: number; uid: number }[];
+  store.atomic(() => {
+    for (const number of differing) store.noteServerFlag({ accountId, folder, ...number }, SEEN, true);
+  });
 }

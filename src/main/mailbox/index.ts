@@ -286,8 +286,8 @@ export class Mailbox {
   open(accountId: number, message: MessageRef): Promise<reader.OpenedMessage | null> {
     return reader.open(this, accountId, message);
   }
-  markRead(accountId: number, message: MessageRef): Promise<reader.MarkedRead> {
-    return reader.markRead(this, accountId, message);
+  markRead(accountId: number, message: MessageRef): Promise<actions.MarkedRead> {
+    return actions.markRead(this, accountId, message);
   }
   attachment(accountId: number, message: MessageRef, index: number): Promise<pictures.AttachmentItem | null> {
     return pictures.attachment(this, accountId, message, index);

@@ -3,6 +3,7 @@ import type { Junked, NotJunked } from '../../bridge/operations/actions.ts';
 import { refused } from '../../sync/refusals.ts';
 import { moveMessages } from './actions.ts';
 import { withImap } from './connect.ts';
+import { onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
 
 export type { Junked, NotJunked };
@@ -12,7 +13,7 @@ export type { Junked, NotJunked };
  * read, switch off or remove, and nowhere else.
  */
 export async function junkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<Junked> {
-  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
   const { moved, junk } = await withImap(mailbox, accountId, async (client) => {
     const found = await client.findJunk();
@@ -24,7 +25,7 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
     }
     mailbox.setAccountPref(accountId, 'junkFolder', found);
     return {
-      moved: await moveMessages(mailbox, client, messages.filter(isOthers), found, { thrownAway: true }),
+      moved: await moveMessages(mailbox, client, messages.filter(isOthers), found),
       junk: found,
     };
   });
@@ -34,7 +35,7 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
 }
 
 export async function notJunkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<NotJunked> {
-  const messages = mailbox.store.threadMessages({ accountId, threadId });
+  const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
   const moved = await withImap(mailbox, accountId, (client) =>
     moveMessages(mailbox, client, messages.filter(isOthers), 'INBOX'),

@@ -61,7 +61,7 @@ const ARRIVED = `
         AND earlier.fetched_at < new.fetched_at
     ) AS heldIn
   FROM messages AS new
-  WHERE account_id = @accountId AND body_complete = 1 AND fetched_at > @mark AND fetched_at <= (
+  WHERE account_id = @accountId AND body_complete = 1 AND absent = 0 AND fetched_at > @mark AND fetched_at <= (
     SELECT MAX(fetched_at) FROM (
       SELECT fetched_at FROM messages WHERE account_id = @accountId AND body_complete = 1 AND fetched_at > @mark
       ORDER BY fetched_at LIMIT @most

@@ -1,12 +1,12 @@
-import { type MessageRow, splitAddresses } from '@veltrane/desktop-core';
-import type { MarkedRead, MessageSummary, OpenedMessage } from '../../bridge/operations/reading.ts';
+import { type MessageRow, oneOfEach, splitAddresses } from '@veltrane/desktop-core';
+import type { MessageSummary, OpenedMessage } from '../../bridge/operations/reading.ts';
 import type { MessageRef } from '../../bridge/operations/shapes.ts';
-import { tellServer } from './connect.ts';
-import { isSeen, parseFlags, SEEN } from './flags.ts';
+import { isSeen, parseFlags } from './flags.ts';
+import { isGone } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { integrityOf } from './stored-body.ts';
 
-export type { MarkedRead, MessageRef, MessageSummary, OpenedMessage };
+export type { MessageRef, MessageSummary, OpenedMessage };
 
 export function rowToSummary(row: MessageRow): MessageSummary {
   const { folder, uidvalidity, uid } = row;
@@ -22,11 +22,12 @@ export function rowToSummary(row: MessageRow): MessageSummary {
     unread: !isSeen(parseFlags(row.flags)),
     to: splitAddresses(row.to_addrs),
     cc: splitAddresses(row.cc_addrs),
+    ...(isGone(row) && { gone: true as const }),
   };
 }
 
 export function conversation(mailbox: Mailbox, accountId: number, threadId: string): MessageSummary[] {
-  return mailbox.store.threadMessages({ accountId, threadId }).map(rowToSummary);
+  return oneOfEach(mailbox.store.threadMessages({ accountId, threadId })).map(rowToSummary);
 }
 
 /** Everything a page shows of one message, from this computer alone. Opening marks nothing read. */
@@ -45,18 +46,4 @@ export function storedMessage(
   { folder, uidvalidity, uid }: MessageRef,
 ): MessageRow | null {
   return store.getMessage({ accountId, folder, uidvalidity, uid });
-}
-
-/** Here first: the person has read it, whether or not the server can be told. */
-export async function markRead(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<MarkedRead> {
-  const row = storedMessage(mailbox, accountId, message);
-  if (!row) return { changed: false };
-  const flags = parseFlags(row.flags);
-  if (isSeen(flags)) return { changed: false, alreadyRead: true };
-  const { folder, uidvalidity, uid } = row;
-  mailbox.store.setFlags({ accountId, folder, uidvalidity, uid, flags: [...flags, SEEN] });
-  const server = await tellServer(mailbox, accountId, 'mark read', (client) =>
-    client.markSeen(folder, uid, { uidvalidity }),
-  );
-  return { changed: true, server };
 }

@@ -1,4 +1,4 @@
-import { parseQuery, THREAD_KEY } from '@veltrane/desktop-core';
+import { oneOfEach, parseQuery, THREAD_KEY } from '@veltrane/desktop-core';
 import type { SearchResult, SpaceReport } from '../../bridge/operations/reading.ts';
 import type { Mailbox } from './index.ts';
 import { rowToSummary } from './reader.ts';
@@ -13,9 +13,11 @@ const MOST_HITS = 200;
 export function search({ store }: Mailbox, accountId: number, query: string): SearchResult {
   const rows = store.search({ accountId, query, limit: MOST_HITS + 1 });
   return {
-    hits: rows
-      .slice(0, MOST_HITS)
-      .map((row) => ({ ...rowToSummary(row), starred: row.starred === 1, preview: row.preview })),
+    hits: oneOfEach(rows.slice(0, MOST_HITS)).map((row) => ({
+      ...rowToSummary(row),
+      starred: row.starred === 1,
+      preview: row.preview,
+    })),
     capped: rows.length > MOST_HITS,
     limit: MOST_HITS,
     unchecked: parseQuery(query).filters.attachment ? store.attachmentsUnknownCount(accountId) : 0,

@@ -138,7 +138,7 @@ async function searchFolder(
 /** Newest first. */
 function missingUids(mailbox: Mailbox, accountId: number, folder: string, hits: ServerSearchHits): number[] {
   const held = mailbox.store
-    .sql('SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ?')
+    .sql('SELECT uid FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND absent = 0')
     .pluck()
     .all(accountId, folder, hits.uidvalidity);
   const known = new Set(held);

@@ -187,7 +187,7 @@ const COMMANDS: Record<string, Command> = {
     const wantsBody = asked.some((item) => item.startsWith('BODY'));
     const messages = chosen(session, set, byUid);
     for (const { message, number } of messages) {
-      if (wantsBody && message.unreadable) continue;
+      if ((wantsBody && message.unreadable) || message.unmentioned) continue;
       await session.say(Buffer.concat([Buffer.from(`* ${number} FETCH (`), fetched(message, asked), Buffer.from(')')]));
     }
     if (wantsBody && messages.some(({ message }) => message.unreadable)) throw new No('NO Some could not be read');

@@ -1,4 +1,4 @@
-import type { Hash, Ms } from '../records.ts';
+import type { Hash, MessageKey, Ms } from '../records.ts';
 import { isDraft } from './flags.ts';
 import type { Store } from './index.ts';
 import { takeOverMarks } from './marks.ts';
@@ -87,6 +87,17 @@ export function judgeMissing(store: Store, rowid: number): void {
   for (const copy of copies) takeOverMarks(store, copy.rowid, rowid);
   if (copies.length > 0 || isDraft(message.flags)) forgetRow(store, message);
   else store.sql(`UPDATE messages SET absent = ${GONE} WHERE rowid = ?`).run(rowid);
+}
+
+/** The server was asked to do something with this message, and does not have it. */
+export function noteMissing(store: Store, { accountId, folder, uidvalidity, uid }: MessageKey): void {
+  const rowid = store
+    .sql(`
+      SELECT rowid FROM messages
+      WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ? AND absent = ${HERE}`)
+    .pluck()
+    .get(accountId, folder, uidvalidity, uid) as number | undefined;
+  if (rowid !== undefined) store.atomic(() => judgeMissing(store, rowid));
 }
 
 /** The message keeps all but its number, which now belongs to another. */

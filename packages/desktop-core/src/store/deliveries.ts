@@ -14,7 +14,9 @@ export interface Delivery extends Omit<MessageKey, 'uid'> {
   /** Messages with a lower number are older than what is held here: nobody takes them for new mail. */
   oldBelow: number;
   /** So are those dated no later than this: mail that was held under earlier numbers of the folder is as new. */
-  oldUntil: Ms | null;
+  oldUntil?: Ms | null;
+  /** Read anew from the stored bytes: it says nothing about the server. */
+  reread?: true;
   /** Written in the transaction of the last message. */
   completes: Completed | null;
 }
@@ -38,14 +40,14 @@ export type Delivered = { kind: 'stored'; messages: number } | { kind: 'no-mailb
 
 /** The one writer of fetched messages. Its caller owns the transaction. */
 export function writeDelivery(store: Store, delivery: Delivery): Delivered {
-  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, oldUntil, completes } = delivery;
+  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, oldUntil, reread, completes } = delivery;
   // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
   if (!store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) return { kind: 'no-mailbox' };
   if (isAtWork(store, { accountId, folder })) return { kind: 'folder-changed' };
   const held = store.sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?').pluck();
   // What a search finds may lie in a folder that was never fetched.
   const expected = completes?.kind === 'range' ? undefined : uidvalidity;
-  if ((held.get(accountId, folder) ?? expected) !== uidvalidity) return { kind: 'folder-changed' };
+  if (!reread && (held.get(accountId, folder) ?? expected) !== uidvalidity) return { kind: 'folder-changed' };
   const numbered = { accountId, folder, uidvalidity };
   const here = store.sql('SELECT 1 FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?');
   const gone = new Set(heldBefore.filter((uid) => !here.get(accountId, folder, uidvalidity, uid)));
@@ -56,6 +58,7 @@ export function writeDelivery(store: Store, delivery: Delivery): Delivered {
     store.putMessage({
       ...message,
       ...key,
+      reread,
       previewText: text,
       bodyComplete,
       blobHash: bodyComplete ? store.putBlob(source) : null,

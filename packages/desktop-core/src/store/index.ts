@@ -211,6 +211,13 @@ export class Store {
   noteMoved(key: MessageKey): () => void {
     return messages.noteMoved(this, key);
   }
+  noteMissing(key: MessageKey): void {
+    absent.noteMissing(this, key);
+  }
+  /** The message itself, and the rows of the mailbox that hold the same bytes. */
+  copiesOf(key: MessageKey): MessageRow[] {
+    return messages.copiesOf(this, key);
+  }
   noteServerFlag(key: MessageKey, flag: string, on: boolean): void {
     messages.noteServerFlag(this, key, flag, on);
   }

@@ -87,7 +87,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
   },
 
   'drop-messages'(store, work) {
-    const these = 'account_id = ? AND folder = ? AND uid IN (SELECT value FROM json_each(?))';
+    const these = `account_id = ? AND folder = ? AND (absent > ${HERE} OR uid IN (SELECT value FROM json_each(?)))`;
     const more = dropSome(store, these, [work.accountId, work.folder, JSON.stringify(work.uids)]);
     return more ? work : { kind: 'clear-up' };
   },

@@ -14,7 +14,7 @@ import { deeds } from './long-deeds.ts';
 export interface LongWorks {
   /** The folder's mail goes over to a new path. What is held there already gives way first. */
   'rename-folder': { accountId: number; from: string; to: string; cleared?: true };
-  /** These were deleted for good. */
+  /** These were deleted for good, and with them what only this computer still had of the folder. */
   'drop-messages': { accountId: number; folder: string; uids: number[] };
   /** What is held of the folder under any other numbering is no longer where its numbers say. */
   'set-aside': { accountId: number; folder: string; uidvalidity: number };

@@ -65,6 +65,8 @@ export interface PutMessage extends MessageKey {
   calendarMethod?: string | null;
   /** Older than what is held here: a new row's arrival is 0, and nobody takes it for new mail. */
   oldMail?: boolean;
+  /** Read anew from the stored bytes: it says nothing about the server. */
+  reread?: boolean;
 }
 
 /** Characters of the text that a list shows beside the subject. */
@@ -126,7 +128,7 @@ export function putMessage(store: Store, m: PutMessage): void {
     const { accountId, folder, uidvalidity, uid } = m;
     const key = { accountId, folder, uidvalidity, uid };
     const content = contentOf(store, m, own);
-    const held = heldAt(store, key);
+    const held = heldAt(store, m);
     if (held !== undefined) store.sql(UPDATE).run({ ...key, ...content });
     const rowid =
       held ?? store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, m, content) }).lastInsertRowid;
@@ -135,11 +137,11 @@ export function putMessage(store: Store, m: PutMessage): void {
 }
 
 /** The row of this number. A message that the server has given up makes room: the number may name another now. */
-function heldAt(store: Store, { accountId, folder, uidvalidity, uid }: MessageKey): number | undefined {
+function heldAt(store: Store, { accountId, folder, uidvalidity, uid, reread }: PutMessage): number | undefined {
   const held = store
     .sql(`SELECT rowid, absent FROM messages WHERE ${AT_KEY}`)
     .get(accountId, folder, uidvalidity, uid) as { rowid: number; absent: Absence } | undefined;
-  if (held === undefined || held.absent === HERE) return held?.rowid;
+  if (held === undefined || held.absent === HERE || reread) return held?.rowid;
   makeRoom(store, held.rowid);
   return undefined;
 }
@@ -149,6 +151,14 @@ export function getMessage(store: Store, key: MessageKey): MessageRow | null {
     .sql(`SELECT * FROM messages WHERE ${AT_KEY}`)
     .get(key.accountId, key.folder, key.uidvalidity, key.uid);
   return (row as MessageRow | undefined) ?? null;
+}
+
+export function copiesOf(store: Store, key: MessageKey): MessageRow[] {
+  const message = getMessage(store, key);
+  if (!message?.blob_hash) return message ? [message] : [];
+  return store
+    .sql('SELECT * FROM messages WHERE blob_hash = ? AND account_id = ?')
+    .all(message.blob_hash, key.accountId) as MessageRow[];
 }
 
 /** What the person did here. The server may not know of it yet. */

@@ -22,6 +22,8 @@ export interface Reconciled {
   reached: number;
   /** On the server, and not held here. */
   unheld: number[];
+  /** Messages that are not here as they were. */
+  changed: number;
 }
 
 /** Messages compared in one go: it takes some milliseconds, and about 30 when every one of them has gone. */
@@ -42,14 +44,16 @@ export function reconcile(store: Store, answer: ServerAnswer): Reconciled {
   const told = new Map(messages.map(({ uid, flags }) => [uid, flags]));
   const held = heldOf(store, answer);
   const reached = whole && held.length === PORTION ? (held.at(-1)?.uid ?? to) : to;
+  let changed = 0;
   for (const row of held) {
     const flags = told.get(row.uid);
-    if (flags !== undefined) followFlags(store, row, flags, askedAt);
+    if (flags !== undefined && followFlags(store, row, flags, askedAt)) changed += 1;
   }
-  for (const { uid, rowid } of held) if (whole && !told.has(uid)) judgeMissing(store, rowid);
+  const missing = whole ? held.filter(({ uid }) => !told.has(uid)) : [];
+  for (const { rowid } of missing) judgeMissing(store, rowid);
   const known = new Set(held.map(({ uid }) => uid));
   const unheld = messages.map(({ uid }) => uid).filter((uid) => uid > after && uid <= reached && !known.has(uid));
-  return { reached, unheld };
+  return { reached, unheld, changed: changed + missing.length };
 }
 
 function heldOf(store: Store, { messages, ...asked }: ServerAnswer): Held[] {
@@ -64,10 +68,11 @@ function heldOf(store: Store, { messages, ...asked }: ServerAnswer): Held[] {
     .all({ ...asked, whole: null, uids }) as Held[];
 }
 
-function followFlags(store: Store, row: Held, now: string, askedAt: Ms): void {
+function followFlags(store: Store, row: Held, now: string, askedAt: Ms): boolean {
   const followed = withServerFlags(row, now);
-  if (followed === row || (row.told_at !== null && row.told_at >= askedAt)) return;
+  if (followed === row || (row.told_at !== null && row.told_at >= askedAt)) return false;
   store
     .sql('UPDATE messages SET flags = ?, server_flags = ?, starred = ? WHERE rowid = ?')
     .run(followed.flags, followed.server_flags, followed.starred, row.rowid);
+  return true;
 }
