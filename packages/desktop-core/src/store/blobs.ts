@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { faultKind } from '../file-faults.ts';
 import type { Hash } from '../records.ts';
 import type { Store } from './index.ts';
 
@@ -14,14 +15,26 @@ export function putBlob(store: Store, bytes: Uint8Array): Hash {
 }
 
 export function getBlob(store: Store, hash: Hash): Buffer | null {
-  const data = store.sql('SELECT data FROM blobs WHERE hash = ?').pluck().get(hash);
+  const data = readBlob(store, hash);
   return data instanceof Buffer ? data : null;
 }
 
 export function verifyBlob(store: Store, hash: Hash): { ok: true } | { ok: false; reason: 'corrupt' | 'missing' } {
-  const data = getBlob(store, hash);
-  if (!data) return { ok: false, reason: 'missing' };
+  const data = readBlob(store, hash);
+  if (typeof data === 'string') return { ok: false, reason: data };
   return hashOf(data) === hash ? { ok: true } : { ok: false, reason: 'corrupt' };
+}
+
+function readBlob(store: Store, hash: Hash): Buffer | 'missing' | 'corrupt' {
+  const read = () => store.sql('SELECT data FROM blobs WHERE hash = ?').pluck().get(hash);
+  try {
+    const data = store.mending(read);
+    return data instanceof Buffer ? data : 'missing';
+  } catch (failure) {
+    // A damaged page costs the message that lies on it, and nothing else.
+    if (faultKind(failure) === 'damaged') return 'corrupt';
+    throw failure;
+  }
 }
 
 function hashOf(bytes: Uint8Array): Hash {

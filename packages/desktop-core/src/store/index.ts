@@ -97,12 +97,13 @@ export class Store {
    */
   atomic<T>(fn: () => T): T {
     if (this.db.inTransaction) return fn();
-    const answer = this.#mending(() => this.db.transaction(fn).immediate());
+    const answer = this.mending(() => this.db.transaction(fn).immediate());
     this.#upkeep.soon();
     return answer;
   }
 
-  #mending<T>(work: () => T): T {
+  /** Does this, and once more when the first time came upon damage that could be mended. */
+  mending<T>(work: () => T): T {
     try {
       return work();
     } catch (failure) {
@@ -292,16 +293,16 @@ export class Store {
   }
 
   folders(a: { accountId: number }): FolderRow[] {
-    return this.#mending(() => lists.folders(this, a));
+    return this.mending(() => lists.folders(this, a));
   }
   threadCounts(a: ListAsk): CourtCounts {
-    return this.#mending(() => lists.threadCounts(this, a));
+    return this.mending(() => lists.threadCounts(this, a));
   }
   snoozedCount(a: ListAsk): number {
-    return this.#mending(() => lists.snoozedCount(this, a));
+    return this.mending(() => lists.snoozedCount(this, a));
   }
   threads(a: ThreadsAsk): ThreadRow[] {
-    return this.#mending(() => lists.threads(this, a));
+    return this.mending(() => lists.threads(this, a));
   }
   presentThread(a: { accountId: number; threadId: string }): string {
     return presentThread(this, a);
@@ -310,7 +311,7 @@ export class Store {
     return lists.threadMessages(this, a);
   }
   recentlyDone(a: { accountId: number }): DoneRow[] {
-    return this.#mending(() => lists.recentlyDone(this, a));
+    return this.mending(() => lists.recentlyDone(this, a));
   }
   setDone(a: { accountId: number; threadId: string; done: boolean; at?: Ms }): boolean {
     return lists.setDone(this, a);
@@ -322,7 +323,7 @@ export class Store {
     return lists.snooze(this, a);
   }
   search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
-    return this.#mending(() => search.search(this, a));
+    return this.mending(() => search.search(this, a));
   }
 
   queueSend(a: QueueSend): Queued {

@@ -26,6 +26,17 @@ function put(fields: Partial<PutMessage>): PutMessage {
 const courts = () => store.threadCounts({ accountId });
 const done = (threadId: string, at?: Ms) => store.setDone({ accountId, threadId, done: true, ...(at && { at }) });
 
+test('on a full disk lists show what they showed, and catch up afterwards', () => {
+  put({});
+  assert.equal(courts().yours, 1);
+  for (let count = 0; count < 40; count += 1) put({ subject: 'x'.repeat(900) });
+  // Not one page more.
+  store.db.pragma('max_page_count = 1');
+  assert.deepEqual([courts().yours, store.threads({ accountId, limit: 99 }).length], [1, 1]);
+  store.db.pragma('max_page_count = 100000');
+  assert.equal(courts().yours, 41);
+});
+
 describe('whose move it is', () => {
   const cases: { name: string; messages: Partial<PutMessage>[]; court: 'yours' | 'theirs' | 'none' }[] = [
     { name: 'received last', messages: [{ fromAddr: ME }, {}], court: 'yours' },

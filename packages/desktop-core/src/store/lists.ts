@@ -1,3 +1,4 @@
+import { faultKind } from '../file-faults.ts';
 import type { CourtCounts, DoneRow, Ms, ThreadRow } from '../records.ts';
 import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
@@ -38,8 +39,17 @@ const OPEN = 'done = 0 AND (snoozed_until IS NULL OR snoozed_until <= @now)';
 const MOST_RECENTLY_DONE = 200;
 const COURTS: readonly Court[] = ['yours', 'theirs', 'none'];
 
+/** On a full disk lists can be read, only a little behind. */
+function settleToRead(store: Store): void {
+  try {
+    settle(store);
+  } catch (failure) {
+    if (store.db.inTransaction || faultKind(failure) !== 'full') throw failure;
+  }
+}
+
 export function folders(store: Store, a: { accountId: number }): FolderRow[] {
-  settle(store);
+  settleToRead(store);
   const rows = store
     .sql(`
       SELECT substr(place, 2) AS name, here AS total, here_unread AS unread FROM tallies
@@ -81,7 +91,7 @@ function scopeOf(store: Store, a: ListAsk): Scope {
   const skipped = a.skipFolders ?? [];
   const place = a.folder ? inFolder(a.folder) : null;
   if (skipped.length > 0) leaveOut(store, a.accountId, skipped);
-  settle(store);
+  settleToRead(store);
   if (skipped.length > 0)
     return {
       accountId: a.accountId,
@@ -162,7 +172,7 @@ export function threadMessages(store: Store, a: { accountId: number; threadId: s
 }
 
 export function recentlyDone(store: Store, a: { accountId: number }): DoneRow[] {
-  settle(store);
+  settleToRead(store);
   const rows = store
     .sql(`
       SELECT ${SHOWN}, c.done_at AS doneAt FROM conversations AS c JOIN ${NEWEST_MESSAGE}

@@ -24,11 +24,13 @@ function keep(store: Store, ...uids: number[]): void {
 /** Overwrites every page of a table or an index but the first, or that one when there is no other. */
 function ruin({ db }: Store, tree: string): void {
   const pages = db.prepare('SELECT pageno FROM dbstat WHERE name = ? ORDER BY path').pluck().all(tree) as number[];
+  ruinPages({ db }, pages.length > 1 ? pages.slice(1) : pages);
+}
+
+function ruinPages({ db }: Pick<Store, 'db'>, pages: number[]): void {
   db.close();
   const file = openSync(db.name, 'r+');
-  for (const page of pages.length > 1 ? pages.slice(1) : pages) {
-    writeSync(file, Buffer.alloc(4096, 0xa5), 0, 4096, (page - 1) * 4096);
-  }
+  for (const page of pages) writeSync(file, Buffer.alloc(4096, 0xa5), 0, 4096, (page - 1) * 4096);
   closeSync(file);
 }
 
@@ -37,6 +39,17 @@ const seen = (store: Store) => ({
   counts: store.threadCounts({ accountId: 1 }),
   listed: store.threads({ accountId: 1, limit: MESSAGES * 2 }).map(({ subject }) => subject),
   found: store.search({ accountId: 1, query: 'word7', limit: MESSAGES }).map(({ uid }) => uid),
+});
+
+test('a damaged page of stored bytes costs the message that lies on it alone', (t) => {
+  t.mock.method(console, 'error', () => {});
+  const disk = new TemporaryStore(t);
+  const [lost, kept] = ['lost ', 'kept '].map((word) => disk.store.putBlob(Buffer.from(word.repeat(5000))));
+  assert.ok(lost && kept);
+  const pages = disk.store.db.prepare("SELECT pageno FROM dbstat WHERE name = 'blobs' AND path LIKE '%000+%'");
+  ruinPages(disk.store, [pages.pluck().all()[1] as number]);
+  const store = disk.reopen();
+  assert.deepEqual([store.verifyBlob(lost), store.verifyBlob(kept)], [{ ok: false, reason: 'corrupt' }, { ok: true }]);
 });
 
 test('whatever is worked out from the mail may be damaged: mail goes on arriving, and all of it is seen again', async (t) => {

@@ -78,6 +78,7 @@ function findDamage(db: BetterSqlite3.Database): Damage[] {
     .all() as string[];
   const trees = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'index' AND rootpage = ?").pluck();
   return tables.flatMap((table): Damage[] => {
+    if (table === 'blobs') return damagedIndexesOfBytes(db);
     const own = { table: table.replace(/^(message_search)_.*/, '$1'), index: null };
     try {
       const said = db.pragma(`quick_check("${table}")`) as { quick_check: string }[];
@@ -90,6 +91,22 @@ function findDamage(db: BetterSqlite3.Database): Damage[] {
       return [own];
     }
   });
+}
+
+/** The bytes themselves are nearly the whole file, and to look through them would take minutes. */
+function damagedIndexesOfBytes(db: BetterSqlite3.Database): Damage[] {
+  const indexes = db.prepare("SELECT name FROM pragma_index_list('blobs')").pluck().all() as string[];
+  const firstColumn = db.prepare('SELECT name FROM pragma_index_info(?) WHERE seqno = 0').pluck();
+  const isDamaged = (index: string) => {
+    try {
+      // Counting rows alone would read whichever index is shortest.
+      db.prepare(`SELECT COUNT("${firstColumn.get(index)}") FROM blobs INDEXED BY "${index}"`).get();
+      return false;
+    } catch {
+      return true;
+    }
+  };
+  return indexes.filter(isDamaged).map((index) => ({ table: 'blobs', index }));
 }
 
 /** Forgets the damaged one without reading it. Its pages stay in the file, unused. */
