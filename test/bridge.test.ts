@@ -33,7 +33,7 @@ const ASKED = `
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt
-  onShowMeeting onCalendarChanged onMailArrived onSyncProgress onDraftTrouble onAttached`;
+  onShowMeeting onCalendarChanged onMailArrived onFetchTrouble onSyncProgress onDraftTrouble onAttached`;
 
 const namesIn = (text: string): string[] => text.trim().split(/\s+/);
 

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
-import type { Store } from '@veltrane/desktop-core';
+import { FileFault, type Store } from '@veltrane/desktop-core';
+import type { MailboxRecord } from '../bridge/operations/mailboxes.ts';
 import type { BrowserWindow } from '../shell/index.ts';
 import type { Notifier } from './desktop/notifier.ts';
 import { built, frame } from './frame.ts';
@@ -93,6 +94,13 @@ test('a fetch that fails is one line in the log', async (t) => {
     ],
   );
   assert.deepEqual(told, []);
+  sync = async () => {
+    throw new FileFault('DISK_FULL', 'This computer is out of disk space.');
+  };
+  built('mailbox').list = () => [{ id: 1, hasPassword: true } as MailboxRecord];
+  poll();
+  await turn();
+  assert.deepEqual(told, [['vtr:fetch-trouble', 'This computer is out of disk space.']], 'it does not pass by itself');
 });
 
 test('mail is fetched every ten minutes unless another offered pace was chosen', () => {

@@ -1,4 +1,4 @@
-import type { Store } from '@veltrane/desktop-core';
+import { FileFault, type Store } from '@veltrane/desktop-core';
 import { setBadge } from './desktop/os.ts';
 import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';
@@ -37,7 +37,13 @@ export function poll(): void {
 }
 
 async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
-  for (const { id, hasPassword } of mailbox.list()) if (hasPassword) fetchOne(mailbox, store, id).catch(report);
+  for (const { id, hasPassword } of mailbox.list()) if (hasPassword) fetchOne(mailbox, store, id).catch(reportFetch);
+}
+
+/** A server that cannot be reached comes back by itself, and nobody need hear of it. A full disk does not. */
+function reportFetch(failure: unknown): void {
+  report(failure);
+  if (failure instanceof FileFault) send('vtr:fetch-trouble', failure.message);
 }
 
 async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {

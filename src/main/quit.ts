@@ -2,10 +2,19 @@ import { app } from '../shell/index.ts';
 import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';
 
+/** The person was held back once, because words would have been lost. */
+let isWarned = false;
+
 /** The person said goodbye: from now on closing a window closes it. */
 export function quit(): void {
   frame.state.quitting = true;
   app.quit();
+}
+
+/** There is no window left that could say why it should not. */
+export function quitAnyway(): void {
+  isWarned = true;
+  quit();
 }
 
 /**
@@ -13,6 +22,14 @@ export function quit(): void {
  * The draft comes first, because a quit destroys the page without asking it for anything; the store comes last.
  */
 export function leave(event: { preventDefault(): void }): void {
+  if (!isWarned && frame.drafts?.allWritten() === false) {
+    // The composer says why. Whoever asks again means it.
+    isWarned = true;
+    frame.state.quitting = false;
+    event.preventDefault();
+    frame.mainWindow?.show();
+    return;
+  }
   if (frame.updateMoments?.holdsQuit(event)) return;
   frame.state.quitting = true;
   try {

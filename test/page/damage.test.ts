@@ -27,6 +27,32 @@ test('when the system ends what draws the windows, they come back with the draft
   assert.match(live.program.output, /^Mail has to close\nThe system ended Chromium, /m);
 });
 
+test('words that cannot be written hold back the first quit, and are saved once there is room', async () => {
+  await using live = await LivePage.withMail();
+  const setWritable = (writable: boolean) =>
+    live.program.run(({ frame }, off) => void frame.store?.db.pragma(`query_only = ${off}`), !writable);
+  const write = (words: string) =>
+    live.run(({ $ }, subject) => {
+      $('c-subject', HTMLInputElement).value = subject;
+      $('c-subject').dispatchEvent(new Event('input', { bubbles: true }));
+    }, words);
+  await live.run(({ openComposer }) => openComposer({}));
+  await setWritable(false);
+  await write('in memory alone');
+  await live.until(({ $ }) => $('composer-note').textContent?.startsWith('This message is not being saved.'));
+  await write('in memory alone, and more');
+  await live.program.run(({ frame }) => frame.mainWindow?.close());
+  assert.equal(await live.run(({ $ }) => $('composer-note').hidden), false, 'it is open, and says so still');
+
+  await setWritable(true);
+  await live.until(({ $ }) => $('composer-note').hidden);
+  assert.equal(await live.program.quit(), 0);
+  await live.start();
+  assert.deepEqual(await live.run(async ({ call }) => (await call(vtr.drafts(1))).map(({ subject }) => subject)), [
+    'in memory alone, and more',
+  ]);
+});
+
 test('a mail file that is gone or empty is missed, and its log with the newest draft is kept', async () => {
   await using live = await LivePage.withMail();
   const note = () => live.run(({ $ }) => ($('store-note').hidden ? '' : $('store-note-text').textContent));

@@ -11,6 +11,9 @@ const KINDS: readonly (readonly [codes: RegExp, kind: FaultKind])[] = [
   [/^(?:EIO|SQLITE_IOERR.*)$/, 'failing'],
 ];
 
+/** A file that could not be read or written, in words for a person. It stays so until the person does something. */
+export class FileFault extends Refusal {}
+
 export function faultKind(failure: unknown): FaultKind | null {
   const { code, address }: { code?: unknown; address?: unknown } = Object(failure);
   // A firewall refuses a connection with the same code as a folder refuses a file.
@@ -22,27 +25,27 @@ export function faultKind(failure: unknown): FaultKind | null {
  * What a person is told when a file cannot be read or written, with what to do next; null for any other failure.
  * `store` is the file that holds the mail: its failures name no file.
  */
-export function explainFileFault(failure: unknown, store: string): Refusal | null {
+export function explainFileFault(failure: unknown, store: string): FileFault | null {
   const { path }: { path?: unknown } = Object(failure);
   const file = typeof path === 'string' ? path : store;
   switch (faultKind(failure)) {
     case 'full':
-      return new Refusal(
+      return new FileFault(
         'DISK_FULL',
         'This computer is out of disk space. Delete files you no longer need, or empty the bin, then try again.',
       );
     case 'damaged':
-      return new Refusal(
+      return new FileFault(
         'STORE_DAMAGED',
         `The file that holds your mail is damaged. Close Mail and put back a copy of ${store} from your backup. If you have none, rename the file and start Mail again: it then fetches your mail anew. Keep the renamed file, since your drafts, calendar and contacts may still be in it.`,
       );
     case 'forbidden':
-      return new Refusal(
+      return new FileFault(
         'NOT_ALLOWED',
         `Mail is not allowed to write there. Allow it in the properties of the folder of ${file}, then try again.`,
       );
     case 'failing':
-      return new Refusal(
+      return new FileFault(
         'DISK_FAILING',
         `The disk could not be read or written. If ${file} is on a drive that can be unplugged, check that it is connected. Otherwise the disk may be failing: make a backup soon.`,
       );

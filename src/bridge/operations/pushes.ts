@@ -12,6 +12,8 @@ export interface Pushes {
   'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number };
   /** `fetched` is how much of it others wrote. 0: something changed, and nobody is told of new mail. */
   'vtr:mail-arrived': { accountId: number; fetched: number };
+  /** Why mail cannot be stored any more, although nobody asked for any. */
+  'vtr:fetch-trouble': string;
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
   /** A draft could not be written, or after that everything is. */
   'vtr:draft-trouble': { saving: false; message: string } | { saving: true };
@@ -45,6 +47,7 @@ export interface Subscriptions {
   onShowMeeting: Subscribe<Pushes['vtr:show-meeting']>;
   onCalendarChanged: Subscribe<Pushes['vtr:calendar-changed']>;
   onMailArrived: Subscribe<Pushes['vtr:mail-arrived']>;
+  onFetchTrouble: Subscribe<string>;
   onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
   onDraftTrouble: Subscribe<{ saving?: boolean; message?: string }>;
   onAttached: Subscribe<AttachResult>;

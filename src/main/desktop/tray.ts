@@ -16,6 +16,8 @@ export function closeToTray(
     if (state.quitting) return;
     if (!tray?.hasIcon()) {
       quit();
+      // It was held back.
+      if (!state.quitting) event.preventDefault();
       return;
     }
     event.preventDefault();

@@ -243,6 +243,12 @@ export class Drafts {
     return this.store.draftCounts({ accountId });
   }
 
+  /** Writes what is being typed. False while any words are in memory alone. */
+  allWritten(): boolean {
+    this.flush();
+    return this.#unwritten.size === 0;
+  }
+
   shutdown(): void {
     this.closeActive();
     this.thrownAway.forget();

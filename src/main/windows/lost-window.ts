@@ -3,7 +3,7 @@ import { dialog, onScreenLost } from '../../shell/index.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { dataFolder } from '../places.ts';
-import { quit } from '../quit.ts';
+import { quitAnyway } from '../quit.ts';
 import { openMainWindowAgain } from './main-window.ts';
 
 /** When it is ended again this soon, the system would go on doing so. */
@@ -24,7 +24,7 @@ export function reopenLostWindow(): void {
       return;
     }
     dialog.showErrorBox('Mail has to close', reasonToClose(why));
-    quit();
+    quitAnyway();
   });
 }
 

@@ -1,10 +1,12 @@
 import { messageOf } from '../kit/call.ts';
+import { wentWrong } from '../kit/failure.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
 import { noteStore } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
+import { COULD_NOT, syncNow } from './fetching/get-mail.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -30,6 +32,7 @@ export function listenForPushes(): void {
     refreshList().catch(() => {});
     if (fetched > 0) said('New mail arrived.');
   });
+  vtr.onFetchTrouble((why) => wentWrong(COULD_NOT, why, syncNow));
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
   );

@@ -11,7 +11,7 @@ import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-
 import { accounts, unified } from '../state.ts';
 import { paintSyncStatus } from './sync-status.ts';
 
-const COULD_NOT = 'Could not fetch mail.';
+export const COULD_NOT = 'Could not fetch mail.';
 
 const getMailButton = (): HTMLButtonElement => $('btn-sync', HTMLButtonElement);
 
