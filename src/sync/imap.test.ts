@@ -257,6 +257,7 @@ test("paths go to the server as they are, and a bare name is one among the perso
 
 test("folders are listed in the server's order, with those that only hold others apart", async (t) => {
   const { imap, client } = await setUp(t);
+  imap.folder('INBOX').subscribed = false;
   imap.addFolder('Work', { selectable: false });
   imap.addFolder('Work/Élan');
   imap.addFolder('Bin', { specialUse: '\\Trash' });

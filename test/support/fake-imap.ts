@@ -24,6 +24,7 @@ export interface FakeFolder {
   specialUse?: string;
   /** False: it only holds other folders. */
   selectable?: boolean;
+  subscribed?: boolean;
   uidvalidity: number;
   uidnext: number;
   messages: FakeMessage[];

@@ -51,12 +51,18 @@ export async function listAllFolders(connection: Connection): Promise<ServerFold
   }));
 }
 
-/** With marks and subscriptions. The library then sorts the folders its own way: the order of `listed` comes back. */
+/**
+ * With marks and subscriptions. Nothing else of that answer counts: where a folder is not subscribed and one inside it is,
+ * the list of subscriptions says that it holds no mail (RFC 3501, section 6.3.9).
+ */
 async function listFully(connection: Connection, listed: ListResponse[]): Promise<ListResponse[]> {
-  const place = new Map(listed.map((folder, index) => [folder.path, index]));
-  const placeOf = (folder: ListResponse) => place.get(folder.path) ?? listed.length;
-  const folders = await connection.ask(UNREADABLE, (library) => library.list());
-  return folders.sort((a, b) => placeOf(a) - placeOf(b));
+  const answer = await connection.ask(UNREADABLE, (library) => library.list());
+  const told = new Map(answer.map((folder) => [folder.path, folder]));
+  return listed.map((folder) => {
+    const mark = markOf(told.get(folder.path) ?? folder);
+    const flags = mark === null ? folder.flags : new Set([...folder.flags, mark]);
+    return { ...folder, flags, subscribed: told.get(folder.path)?.subscribed ?? folder.subscribed };
+  });
 }
 
 const isSelectable = (folder: ListResponse): boolean => !folder.flags.has('\\Noselect');

@@ -149,7 +149,10 @@ const COMMANDS: Record<string, Command> = {
     }
   },
   async LSUB(session) {
-    for (const { path } of session.imap.folders) await session.say(`* LSUB () "/" ${quoted(path)}`);
+    for (const { path, subscribed } of session.imap.folders) {
+      // Not subscribed itself, but for a folder inside it.
+      await session.say(`* LSUB (${subscribed === false ? '\\Noselect' : ''}) "/" ${quoted(path)}`);
+    }
   },
 
   SELECT: (session, [path]) => open(session, path, 'READ-WRITE'),
