@@ -12,6 +12,8 @@ const ASKED = `
   excludeOccurrence zones searchEvents exportEvent importCalendar sendInvitations cancelMeeting applyReply
   applyCancellation invitationState repliesWaiting recordWaitingReplies forgetInvited
 
+  feeds subscribe unsubscribe renameFeed feedRefreshEvery refreshFeed
+
   about pendingReports discardReports copyText openLink
 
   inbox folders conversation recentlyDone searchMail searchHelp openMessage markRead loadImage inlineImage sanitiseHtml

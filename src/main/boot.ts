@@ -212,7 +212,6 @@ function startSubscriptions(store: Store): void {
     });
     subscriptions.start();
     frame.subscriptions = subscriptions;
-    if (!subscriptions.available) log('calendar subscriptions off:', subscriptions.unavailableReason);
   } catch (failure) {
     log('could not start calendar subscriptions:', messageOf(failure));
   }

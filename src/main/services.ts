@@ -1,6 +1,5 @@
 import type { Store } from '@veltrane/desktop-core';
 import type { UpdateStatus } from '../bridge/operations/app.ts';
-import type { Pushes } from '../bridge/operations/pushes.ts';
 import { buildMailbox } from './build-mailbox.ts';
 import { Calendar } from './calendar/index.ts';
 import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
@@ -8,6 +7,7 @@ import { Notifier, type NotifierOptions } from './desktop/notifier.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
 import * as printFolders from './printpreview/folders.ts';
+import { Subscriptions, type SubscriptionsOptions } from './subscriptions/index.ts';
 import { Hello, type HelloOptions } from './updates/hello.ts';
 import * as contextmenu from './windows/contextmenu.ts';
 import { installMenu } from './windows/menu.ts';
@@ -23,12 +23,7 @@ export const services = {
   contacts: (_: StoreOptions): object => ({}),
   drafts: (options: Omit<DraftsOptions, 'attachments'>): Drafts => new Drafts({ ...options, attachments: attach }),
   reminders: (options: RemindersOptions): Reminders => new Reminders(options),
-  subscriptions: (_: SubscriptionsOptions): Subscriptions => ({
-    available: false,
-    unavailableReason: 'this version has none',
-    start() {},
-    stop() {},
-  }),
+  subscriptions: (options: SubscriptionsOptions): Subscriptions => new Subscriptions(options),
 
   updater: ({ currentVersion }: UpdaterOptions): Updater => ({
     start() {},
@@ -73,15 +68,6 @@ interface Running {
   /** Only arms timers. */
   start(): void;
   stop(): void;
-}
-
-interface SubscriptionsOptions extends StoreOptions {
-  onChanged: (change: Pushes['vtr:calendar-changed']) => void;
-}
-
-export interface Subscriptions extends Running {
-  available: boolean;
-  unavailableReason: string | null;
 }
 
 interface UpdaterOptions {

@@ -3,6 +3,8 @@ export * from './badge.ts';
 export * from './crash-reporter.ts';
 export * from './file-faults.ts';
 export * from './hello.ts';
+export { tidy } from './icalendar/feed.ts';
+export * from './icalendar/from-file.ts';
 export * from './icalendar/sentences.ts';
 export * from './icalendar/write.ts';
 export * from './mbox.ts';
@@ -27,6 +29,7 @@ export {
   type DraftSaved,
   type DraftSaveFields,
 } from './store/drafts.ts';
+export type { FeedStored, FetchedFeed } from './store/feeds.ts';
 export { Store, type StoreOptions } from './store/index.ts';
 export type { FolderRow, ListAsk } from './store/lists.ts';
 export type { FolderAsk, LongWork } from './store/long-work.ts';

@@ -5,7 +5,7 @@ import { type AppOperations, appOperations } from './app.ts';
 import { type CalendarOperations, calendarOperations } from './calendar.ts';
 import type { ContextHint } from './context-hint.ts';
 import { type DraftOperations, draftOperations } from './drafts.ts';
-import type { FeedOperations } from './feeds.ts';
+import { type FeedOperations, feedOperations } from './feeds.ts';
 import { type FetchingOperations, fetchingOperations } from './fetching.ts';
 import { type FileOperations, fileOperations } from './files.ts';
 import { type IdentityOperations, identityOperations } from './identities.ts';
@@ -33,6 +33,7 @@ export interface Operations
     AppOperations,
     CalendarOperations,
     DraftOperations,
+    FeedOperations,
     FileOperations,
     IdentityOperations,
     MailboxOperations,
@@ -52,7 +53,6 @@ export interface Operations
 export interface AwaitedOperations
   extends AddressBookOperations,
     AiOperations,
-    FeedOperations,
     SetupOperations,
     ThisComputerOperations,
     UpdateOperations {}
@@ -62,6 +62,7 @@ export const operations: ShapesOf<Operations> = {
   ...appOperations,
   ...calendarOperations,
   ...draftOperations,
+  ...feedOperations,
   ...fileOperations,
   ...identityOperations,
   ...mailboxOperations,

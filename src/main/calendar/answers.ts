@@ -1,6 +1,7 @@
 import {
   bareAddress,
   type EventRow,
+  fromFile,
   type InviteUndo,
   movedDateUid,
   type ParsedInvite,
@@ -9,7 +10,6 @@ import {
 import type { ReplyApplied } from '../../bridge/operations/calendar.ts';
 import type { AnswerStored } from '../../bridge/operations/invitations.ts';
 import type { InviteAnswer } from '../mailbox/invites.ts';
-import { fromFile } from './files.ts';
 import type { Calendar, Meeting } from './index.ts';
 import { isFromOrganiser, movedDates, removeWithMovedDates } from './series.ts';
 

@@ -1,4 +1,4 @@
-import { calendarFile, localZone, type Ms, type ParsedEvent, parseIcsFeed, Refusal } from '@veltrane/desktop-core';
+import { calendarFile, fromFile, type Ms, parseIcsFeed, Refusal } from '@veltrane/desktop-core';
 import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { exclusionsOf } from './events.ts';
 import type { Calendar } from './index.ts';
@@ -88,28 +88,4 @@ export function importFile(calendar: Calendar, text: string, { calendarId, now }
   const skipped = file.events.length - added;
   calendar.log(`imported ${added} event(s)${skipped > 0 ? `, left ${skipped} alone` : ''}`);
   return { added, skipped, name: file.name ?? '' };
-}
-
-/** What a file or an invitation says of an event. The guests, and a reminder that it does not name, stay as stored. */
-export function fromFile(event: ParsedEvent) {
-  const organiser = event.organiser.address || null;
-  return {
-    uid: event.uid,
-    sequence: event.sequence,
-    // Only the organiser's own numbers say later how old a change or a cancellation is.
-    ...(organiser === null ? {} : { receivedSequence: event.sequence }),
-    summary: event.summary || 'Event',
-    location: event.location,
-    description: event.description,
-    startsWall: event.start.wall,
-    endsWall: event.end.wall || null,
-    // A time in a zone that nobody knows counts as UTC, as everywhere.
-    tzid: event.start.zone ?? (event.start.floating ? localZone() : 'UTC'),
-    allDay: event.start.allDay,
-    rrule: event.rrule,
-    exdates: event.exdates,
-    organiser,
-    status: event.cancelled ? 'CANCELLED' : 'CONFIRMED',
-    ...(event.alarmMinutes === null ? {} : { reminderMinutes: event.alarmMinutes }),
-  };
 }

@@ -20,6 +20,7 @@ import { actionHandlers } from './actions.ts';
 import { appHandlers } from './app.ts';
 import { calendarHandlers } from './calendar.ts';
 import { draftHandlers } from './drafts.ts';
+import { feedHandlers } from './feeds.ts';
 import { fetchingHandlers } from './fetching.ts';
 import { fileHandlers } from './files.ts';
 import { type HandlersOf, safely } from './handlers.ts';
@@ -38,6 +39,7 @@ const handlers: HandlersOf<Operations> = {
   ...appHandlers,
   ...calendarHandlers,
   ...draftHandlers,
+  ...feedHandlers,
   ...fileHandlers,
   ...identityHandlers,
   ...mailboxHandlers,

@@ -14,11 +14,18 @@ import {
 } from './published-times.ts';
 import { type ZoneBook, zonesIn } from './published-zones.ts';
 
+export interface ParsedFeed {
+  name?: string;
+  events: ParsedEvent[];
+  /** Those left out, having no uid or no usable start. */
+  unreadable: number;
+}
+
 /**
- * The events of a file, without those that have no uid or no usable start. Null when the text is no calendar.
- * A date that was changed within a series is taken out of it and stands as an event of its own.
+ * Null when the text is no calendar. A date that was changed within a series is taken out of it and stands as an event of
+ * its own.
  */
-export function parseIcsFeed(text: string): { name?: string; events: ParsedEvent[] } | null {
+export function parseIcsFeed(text: string): ParsedFeed | null {
   const calendars = calendarsIn(text);
   if (calendars.length === 0) return null;
   const { series, changes } = readEvents(calendars);
@@ -26,8 +33,9 @@ export function parseIcsFeed(text: string): { name?: string; events: ParsedEvent
   const apart = changes.map((event) =>
     event.recurrence === null ? event : { ...event, uid: movedDateUid(event.uid, event.recurrence) },
   );
-  const events = [...series, ...apart].filter((event) => event.uid !== '' && event.start.wall !== '');
-  return { ...(name && { name }), events };
+  const all = [...series, ...apart];
+  const events = all.filter((event) => event.uid !== '' && event.start.wall !== '');
+  return { ...(name && { name }), events, unreadable: all.length - events.length };
 }
 
 /** Takes bare calendar text and a whole mail message read as text. Null when there is no event in it. */

@@ -105,27 +105,56 @@ export function putEvent(store: Store, e: PutEvent): number {
 export function writeEvent(store: Store, e: PutEvent): number {
   return store.atomic(() => {
     const stored = storedFor(store, e);
-    const times = timesToWrite(e, stored);
-    const row: WrittenEvent = {
-      ...times,
-      ...eventSpan(times),
-      calendar_id: e.calendarId,
-      uid: e.uid,
-      sequence: e.sequence ?? 0,
-      received_sequence: e.receivedSequence === undefined ? (stored?.received_sequence ?? null) : e.receivedSequence,
-      summary: e.summary,
-      location: e.location ?? '',
-      description: e.description ?? '',
-      organiser: e.organiser ?? null,
-      status: e.status ?? 'CONFIRMED',
-      raw_ics: e.rawIcs ?? null,
-      // A null is an answer of its own here ("follow the setting"), so only an absent one keeps what a person chose.
-      reminder_minutes: e.reminderMinutes === undefined ? (stored?.reminder_minutes ?? null) : e.reminderMinutes,
-    };
+    const said = rowOf(e, stored);
+    const row = { ...said, ...eventSpan(said) };
     const id = stored ? replaceRow(store, stored.id, row) : insertRow(store, row);
     if (e.attendees) replaceAttendees(store, id, e.attendees);
     return id;
   });
+}
+
+/** All but the span, which follows from the times. */
+function rowOf(e: PutEvent, stored: EventRow | null): Omit<WrittenEvent, 'first_at' | 'last_at'> {
+  return {
+    ...timesToWrite(e, stored),
+    calendar_id: e.calendarId,
+    uid: e.uid,
+    sequence: e.sequence ?? 0,
+    received_sequence: e.receivedSequence === undefined ? (stored?.received_sequence ?? null) : e.receivedSequence,
+    summary: e.summary,
+    location: e.location ?? '',
+    description: e.description ?? '',
+    organiser: e.organiser ?? null,
+    status: e.status ?? 'CONFIRMED',
+    raw_ics: e.rawIcs ?? null,
+    // A null is an answer of its own here ("follow the setting"), so only an absent one keeps what a person chose.
+    reminder_minutes: e.reminderMinutes === undefined ? (stored?.reminder_minutes ?? null) : e.reminderMinutes,
+  };
+}
+
+export type StoredEvent = EventRow & { attendees: AttendeeRow[] };
+
+/** Every event of a calendar, by its uid. */
+export function eventsOf(store: Store, calendarId: number): Map<string, StoredEvent> {
+  const rows = store.sql(`SELECT ${EVENT_COLUMNS} FROM events WHERE calendar_id = ?`).all(calendarId) as EventRow[];
+  const guests = store
+    .sql(
+      `SELECT event_id, address, name, partstat FROM event_attendees
+        WHERE event_id IN (SELECT id FROM events WHERE calendar_id = ?) ORDER BY rowid`,
+    )
+    .all(calendarId) as (AttendeeRow & { event_id: number })[];
+  const byEvent = Map.groupBy(guests, ({ event_id }) => event_id);
+  return new Map(rows.map((row) => [row.uid, { ...row, attendees: byEvent.get(row.id) ?? [] }]));
+}
+
+/** What a write would change of an event. */
+export function changesTo(stored: StoredEvent, e: PutEvent): string[] {
+  const changes = Object.entries(rowOf(e, stored)).filter(
+    ([column, value]) => value !== stored[column as keyof EventRow],
+  );
+  const guests = e.attendees && guestsOf(e.attendees);
+  const same = !guests || sameGuests(guests, stored.attendees);
+  return [...changes.map(([column]) => column), ...(same ? [] : ['attendees'])];
 }
 
 /** The row a write goes to. One with the same uid that stands where a moved event arrives gives way to it. */
@@ -189,7 +218,20 @@ function replaceRow(store: Store, id: number, row: WrittenEvent): number {
 function replaceAttendees(store: Store, eventId: number, attendees: NonNullable<PutEvent['attendees']>): void {
   store.sql('DELETE FROM event_attendees WHERE event_id = ?').run(eventId);
   const add = store.sql('INSERT INTO event_attendees (event_id, address, name, partstat) VALUES (?, ?, ?, ?)');
-  for (const guest of attendees) add.run(eventId, guest.address, guest.name ?? '', partstat(guest.status));
+  for (const guest of guestsOf(attendees)) add.run(eventId, guest.address, guest.name, guest.partstat);
+}
+
+const guestsOf = (attendees: NonNullable<PutEvent['attendees']>): AttendeeRow[] =>
+  attendees.map(({ address, name, status }) => ({ address, name: name ?? '', partstat: partstat(status) }));
+
+/** In any order. */
+function sameGuests(some: AttendeeRow[], others: AttendeeRow[]): boolean {
+  const told = (guests: AttendeeRow[]) =>
+    guests
+      .map(({ address, name, partstat }) => `${address}\n${name}\n${partstat}`)
+      .sort()
+      .join('\n');
+  return some.length === others.length && told(some) === told(others);
 }
 
 function partstat(status: string | null | undefined): string {

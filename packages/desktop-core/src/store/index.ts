@@ -13,6 +13,7 @@ import * as contacts from './contacts.ts';
 import { type Delivered, type Delivery, writeDelivery } from './deliveries.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
+import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
 import type { FolderAsk, LongWork, Refilling } from './long-work.ts';
@@ -520,6 +521,10 @@ export class Store {
   }
   removeEvent(id: number): boolean {
     return calendar.removeEvent(this, id);
+  }
+  /** Makes a calendar what its published file says, whole or not at all. */
+  async storeFeed(feed: FetchedFeed): Promise<FeedStored> {
+    return storeFeed(this, feed);
   }
   excludeOccurrence(id: number, startsAt: Ms): boolean {
     return calendar.excludeOccurrence(this, id, startsAt);
