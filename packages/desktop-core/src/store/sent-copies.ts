@@ -3,8 +3,9 @@ import { DAY_MS } from '../zones.ts';
 import type { Store } from './index.ts';
 
 const MINUTE_MS = 60_000;
-/** Emptied in one go: deleted bytes are written over, and a message can have 25 MB. */
+/** Emptied in one go, and after how many bytes no more: deleted ones are written over, which takes 8 ms a megabyte. */
 const MOST_EMPTIED = 20;
+const ENOUGH_BYTES = 2_000_000;
 
 /** A message that went to a server, or may have, and is to be looked for in Sent. */
 export interface SentCopy {
@@ -53,13 +54,21 @@ export function noteFiled(store: Store, a: { id: number; folder: string }): void
   store.sql('UPDATE sent_copies SET due = NULL, folder = ? WHERE outbox_id = ?').run(a.folder, a.id);
 }
 
+interface Emptied {
+  id: number;
+  bytes: number;
+}
+
 /**
  * Empties entries of their bytes and their envelope, with the blind recipients in it, once the copy in Sent is held here
  * whole. Until then the outbox has the only one.
  */
 export function emptySent(store: Store, a: { accountId: number }): void {
   store.atomic(() => {
-    for (const id of store.sql(HELD_WHOLE).pluck().all(a.accountId, MOST_EMPTIED) as number[]) {
+    let emptied = 0;
+    for (const { id, bytes } of store.sql(HELD_WHOLE).all(a.accountId, MOST_EMPTIED) as Emptied[]) {
+      if (emptied > ENOUGH_BYTES) return;
+      emptied += bytes;
       store.sql("UPDATE outbox SET raw = x'', envelope = '[]' WHERE id = ? AND state = 'sent'").run(id);
       store.sql('DELETE FROM sent_copies WHERE outbox_id = ?').run(id);
     }
@@ -67,7 +76,7 @@ export function emptySent(store: Store, a: { accountId: number }): void {
 }
 
 const HELD_WHOLE = `
-  SELECT outbox_id FROM sent_copies JOIN outbox ON id = outbox_id
+  SELECT id, length(raw) AS bytes FROM sent_copies JOIN outbox ON id = outbox_id
   WHERE sent_copies.account_id = ? AND due IS NULL AND EXISTS (
     SELECT 1 FROM thread_map JOIN messages
       ON messages.account_id = thread_map.account_id AND messages.thread_id = thread_map.thread_id
