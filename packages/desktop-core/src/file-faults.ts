@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { Refusal } from './refusal.ts';
 
 type FaultKind = 'full' | 'damaged' | 'forbidden' | 'failing';
@@ -42,7 +43,7 @@ export function explainFileFault(failure: unknown, store: string): FileFault | n
     case 'forbidden':
       return new FileFault(
         'NOT_ALLOWED',
-        `Mail is not allowed to write there. Allow it in the properties of the folder of ${file}, then try again.`,
+        `Mail is not allowed to write there. Choose another folder, or allow it in the properties of ${dirname(file)}.`,
       );
     case 'failing':
       return new FileFault(

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, open, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
-import { Refusal } from '@veltrane/desktop-core';
 
 export interface WriteOptions {
   /** Its content comes from a stranger: on Windows it is then opened with care. */
@@ -29,7 +28,7 @@ export async function writeWhole(
     await rename(part, place);
   } catch (failure) {
     await rm(part, { force: true }).catch(() => {});
-    throw unwritable(failure);
+    throw failure;
   }
   return (await stat(place)).size;
 }
@@ -62,7 +61,7 @@ async function reserve(target: string): Promise<boolean> {
     return true;
   } catch (failure) {
     if (codeOf(failure) === 'EEXIST') return false;
-    throw unwritable(failure);
+    throw failure;
   }
 }
 
@@ -73,10 +72,3 @@ export async function markAsDownload(file: string, platform: string = process.pl
 }
 
 const codeOf = (failure: unknown): unknown => (failure instanceof Error && 'code' in failure ? failure.code : null);
-
-function unwritable(failure: unknown): unknown {
-  const code = codeOf(failure);
-  return code === 'EACCES' || code === 'EROFS'
-    ? new Refusal('CANNOT_WRITE', 'You may not save files in that folder. Choose another one.')
-    : failure;
-}

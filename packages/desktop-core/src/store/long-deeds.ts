@@ -183,6 +183,8 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
           const { subject, sender } = row;
           store.indexMessage({ ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
         }
+        // Left until all is done, the pieces would be joined at once within some write, which takes seconds.
+        joinIndex(store, INDEX_PORTION);
         const last = rows.at(-1);
         return last ? { kind: 'refill-index', below: last.rowid, left: Math.max(0, left - rows.length) } : null;
       };
