@@ -95,5 +95,5 @@ function icoFile(sizes: number[]): Buffer {
 }
 
 mkdirSync(FOLDER, { recursive: true });
-for (const size of [16, 32, 256]) writeFileSync(join(FOLDER, `app-${size}.png`), drawMark(size));
+for (const size of [16, 32, 64, 256]) writeFileSync(join(FOLDER, `app-${size}.png`), drawMark(size));
 writeFileSync(join(FOLDER, 'app.ico'), icoFile(ICO_SIZES));

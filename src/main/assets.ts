@@ -15,4 +15,8 @@ export const trayIcon = (): string | null =>
 
 export const windowIcon = (): string | undefined => present(process.platform === 'win32' ? 'app.ico' : 'app-256.png');
 
+/** Windows puts the program's own beside a notification by itself. */
+export const notificationIcon = (): string | undefined =>
+  process.platform === 'win32' ? undefined : present('app-64.png');
+
 export const icoPath = (): string => join(DIR, 'app.ico');

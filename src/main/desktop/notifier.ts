@@ -1,6 +1,7 @@
 import { inQuietHours } from '@veltrane/desktop-core';
 import type { Pushes } from '../../bridge/operations/pushes.ts';
 import { Notification } from '../../shell/index.ts';
+import { notificationIcon } from '../assets.ts';
 import { messageOf } from '../log.ts';
 import type { NotificationSwitches, QuietWindow } from './notify-settings.ts';
 
@@ -62,7 +63,7 @@ export class Notifier {
     if (inQuietHours(this.#options.quietHours(), notice.at ?? Date.now())) return refused('Quiet hours.');
     if (!Notification.isSupported()) return refused(UNSUPPORTED);
     const words = preview ? mailWords(notice) : discreetWords(notice);
-    const note = new Notification({ ...words, silent: !sound, urgency: 'normal' });
+    const note = new Notification({ ...words, icon: notificationIcon(), silent: !sound, urgency: 'normal' });
     this.#show('current', note, () => this.#options.onClick(notice.accountId));
     return SHOWN;
   }
@@ -72,7 +73,8 @@ export class Notifier {
     if (!Notification.isSupported()) return refused(UNSUPPORTED);
     const minutes = Math.round(Number(minutesAway) || 0);
     const title = minutes <= 0 ? 'Starting now' : `In ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
-    const note = new Notification({ title, body: summary || '(no title)', silent: false, urgency: 'critical' });
+    const words = { title, body: summary || '(no title)' };
+    const note = new Notification({ ...words, icon: notificationIcon(), silent: false, urgency: 'critical' });
     this.#show('meetingNote', note, () => this.#options.onMeetingClick({ eventId, startsAt, endsAt }));
     this.#options.log(`reminded about ${summary} (${minutes} min) at ${new Date(at).toISOString()}`);
     return SHOWN;
@@ -99,6 +101,10 @@ export class Notifier {
       }
     });
     note.on('close', forget);
+    note.on('failed', (_event, why) => {
+      forget();
+      this.#options.log(why);
+    });
     this[slot] = note;
     note.show();
   }

@@ -38,10 +38,19 @@ export class Bus {
     });
     await this.call(DAEMON, 'AddMatch', 's', `type='signal',interface='${face}',member='${member}'`);
   }
+
+  /** Tells whether somebody serves this name: now, and whenever one comes or goes. */
+  async follow(name: string, changed: (served: boolean) => Promise<void>): Promise<void> {
+    await this.hear(DAEMON.interface, 'NameOwnerChanged', (whose, _before, owner) => {
+      if (whose === name) changed(owner !== '').catch(logFailure);
+    });
+    const [served] = await this.call(DAEMON, 'NameHasOwner', 's', name);
+    await changed(served === true);
+  }
 }
 
 /** The bus itself, which also tells who serves a name. */
-export const DAEMON: Place = {
+const DAEMON: Place = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
@@ -55,10 +64,12 @@ export function openBus(kind: 'session' | 'system'): Promise<Bus | undefined> {
   return opened[kind];
 }
 
+export const logFailure = (error: unknown): void =>
+  console.error('[shell]', error instanceof Error ? error.message : error);
+
 /** Lets start-up go on when a service takes its time or fails: the program runs without it. */
 export async function withPatience(work: Promise<void>): Promise<void> {
-  const settled = work.catch((error) => console.error('[shell]', error instanceof Error ? error.message : error));
-  await Promise.race([settled, sleep(PATIENCE_MS, undefined, { ref: false })]);
+  await Promise.race([work.catch(logFailure), sleep(PATIENCE_MS, undefined, { ref: false })]);
 }
 
 async function connect(kind: 'session' | 'system'): Promise<Bus | undefined> {

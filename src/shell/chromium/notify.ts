@@ -26,8 +26,18 @@ async function findService(): Promise<void> {
     shown.delete(id);
     notification?.emit('close', {});
   });
-  const [abilities] = await bus.call(SERVICE, 'GetCapabilities');
-  service = { bus, readsMarkup: Array.isArray(abilities) && abilities.includes('body-markup') };
+  const meet = async (): Promise<void> => {
+    const [abilities] = await bus.call(SERVICE, 'GetCapabilities');
+    service = { bus, readsMarkup: Array.isArray(abilities) && abilities.includes('body-markup') };
+  };
+  await bus.follow(SERVICE.name, async (served) => {
+    // Whatever was on the screen went with the service.
+    for (const notification of shown.values()) notification.emit('close', {});
+    shown.clear();
+    if (served) await meet();
+  });
+  // Many desktops start it with the first question.
+  if (!service) await meet();
 }
 
 export class Notification
@@ -38,6 +48,7 @@ export class Notification
   body: string;
   silent: boolean;
   urgency: 'normal' | 'critical' | 'low';
+  readonly #icon: string;
   /** The number the desktop gave it; it arrives after `show` has returned. */
   #id: Promise<unknown> | undefined;
 
@@ -46,12 +57,14 @@ export class Notification
     body = '',
     silent = false,
     urgency = 'normal',
+    icon = '',
   }: Electron.NotificationConstructorOptions = {}) {
     super();
     this.title = title;
     this.body = body;
     this.silent = silent;
     this.urgency = urgency;
+    this.#icon = String(icon);
   }
 
   static isSupported(): boolean {
@@ -61,8 +74,7 @@ export class Notification
   show(): void {
     const { title, body, silent, urgency } = this;
     if (isHeadless()) record({ kind: 'notification', title, body, silent, urgency });
-    else if (service)
-      this.#id = this.#send(service).catch((error: Error) => void this.emit('failed', {}, error.message));
+    else if (service) this.#id = this.#send(service).catch((error: Error) => this.#failed(error));
   }
 
   close(): void {
@@ -73,15 +85,22 @@ export class Notification
       });
   }
 
+  #failed(error: Error): void {
+    // The service has ended, and the desktop does not start it again.
+    if ('type' in error && /ServiceUnknown|NameHasNoOwner/.test(String(error.type))) service = undefined;
+    this.emit('failed', {}, error.message);
+  }
+
   async #send({ bus, readsMarkup }: NonNullable<typeof service>): Promise<unknown> {
     const { Variant } = bus.library;
     const hints = {
       urgency: new Variant('y', URGENCY[this.urgency]),
       'suppress-sound': new Variant('b', this.silent),
       'desktop-entry': new Variant('s', 'veltrane-mail'),
+      ...(this.silent ? {} : { 'sound-name': new Variant('s', 'message-new-instant') }),
     };
     const body = readsMarkup ? escapeMarkup(this.body) : this.body;
-    const content = [program.name, 0, '', this.title, body, ['default', 'Open'], hints, -1];
+    const content = [program.name, 0, this.#icon, this.title, body, ['default', 'Open'], hints, -1];
     const [id] = await bus.call(SERVICE, 'Notify', 'susssasa{sv}i', ...content);
     shown.set(id, this);
     return id;

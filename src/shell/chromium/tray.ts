@@ -1,11 +1,12 @@
 import { EventEmitter } from 'node:events';
 import type * as Electron from 'electron';
-import { type Bus, DAEMON, openBus, withPatience } from './bus.ts';
+import { type Bus, logFailure, openBus, withPatience } from './bus.ts';
 import { beforeReady } from './hooks.ts';
 import type { Menu } from './menu.ts';
 import { isHeadless, record } from './testing.ts';
 import { createTrayItem, createTrayMenu, type TrayItem } from './tray-objects.ts';
 
+/** Keeps the names of all icons, for the hosts that draw them. */
 const WATCHER = {
   name: 'org.kde.StatusNotifierWatcher',
   path: '/StatusNotifierWatcher',
@@ -14,30 +15,55 @@ const WATCHER = {
 const ITEM_PATH = '/StatusNotifierItem';
 const MENU_PATH = '/StatusNotifierItem/Menu';
 
-/** The bus, when the desktop has a notification area on it. */
-let area: Bus | undefined;
+let bus: Bus | undefined;
+/** A notification area is on the screen just now. */
+let isAreaThere = false;
 let lastTray = 0;
+const trays = new Set<Tray>();
 
-beforeReady.push(() => withPatience(findArea()));
+beforeReady.push(() => withPatience(followArea()));
 
-async function findArea(): Promise<void> {
-  const bus = await openBus('session');
-  const [hasWatcher] = (await bus?.call(DAEMON, 'NameHasOwner', 's', WATCHER.name)) ?? [];
-  if (hasWatcher === true) area = bus;
+async function followArea(): Promise<void> {
+  const session = await openBus('session');
+  if (!session) return;
+  bus = session;
+  const look = async (): Promise<void> => {
+    const question = { ...WATCHER, interface: 'org.freedesktop.DBus.Properties' };
+    const asked = [WATCHER.interface, 'IsStatusNotifierHostRegistered'];
+    const [answer] = await session.call(question, 'Get', 'ss', ...asked);
+    isAreaThere = Object(answer).value === true;
+  };
+  for (const change of ['StatusNotifierHostRegistered', 'StatusNotifierHostUnregistered']) {
+    await session.hear(WATCHER.interface, change, () => void look().catch(logFailure));
+  }
+  await session.follow(WATCHER.name, async (served) => {
+    isAreaThere = false;
+    if (!served) return;
+    await look();
+    // A panel that was started anew has forgotten every icon, and one may start after the program.
+    for (const tray of trays) tray.register();
+  });
 }
 
-/** An icon in the notification area. Throws where the desktop has none. */
+/** An icon in the notification area, also in one that appears later. */
 export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTip' | 'destroy' | 'displayBalloon'> {
   #item: TrayItem | undefined;
   #name = `org.kde.StatusNotifierItem-${process.pid}-${++lastTray}`;
+  #named: Promise<unknown> | undefined;
 
   constructor(icon: string) {
     super();
-    if (isHeadless()) return;
-    if (!area) throw new Error('This desktop has no notification area.');
-    this.#item = createTrayItem(area.library, icon, MENU_PATH, () => this.emit('click', {}));
-    area.connection.export(ITEM_PATH, this.#item);
-    void this.#appear(area);
+    trays.add(this);
+    if (isHeadless() || !bus) return;
+    this.#item = createTrayItem(bus.library, icon, MENU_PATH, () => this.emit('click', {}));
+    bus.connection.export(ITEM_PATH, this.#item);
+    this.#named = bus.connection.requestName(this.#name);
+    this.register();
+  }
+
+  /** Whether a person can see it now. */
+  get isShown(): boolean {
+    return trays.has(this) && (isHeadless() || (this.#item !== undefined && isAreaThere));
   }
 
   setToolTip(text: string): void {
@@ -45,9 +71,9 @@ export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTi
   }
 
   setContextMenu(menu: Menu): void {
-    if (!this.#item || !area) return;
-    area.connection.unexport(MENU_PATH);
-    area.connection.export(MENU_PATH, createTrayMenu(area.library, menu));
+    if (!this.#item || !bus) return;
+    bus.connection.unexport(MENU_PATH);
+    bus.connection.export(MENU_PATH, createTrayMenu(bus.library, menu));
   }
 
   /** Only Windows has balloons; elsewhere Electron shows nothing either. */
@@ -56,24 +82,16 @@ export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTi
   }
 
   destroy(): void {
-    if (!this.#item || !area) return;
+    trays.delete(this);
+    if (!this.#item || !bus) return;
     this.#item = undefined;
-    area.connection.unexport(ITEM_PATH);
-    area.connection.unexport(MENU_PATH);
-    area.connection.releaseName(this.#name).catch(console.error);
+    bus.connection.unexport(ITEM_PATH);
+    bus.connection.unexport(MENU_PATH);
+    bus.connection.releaseName(this.#name).catch(logFailure);
   }
 
-  async #appear(bus: Bus): Promise<void> {
-    const register = () => this.#item && bus.call(WATCHER, 'RegisterStatusNotifierItem', 's', this.#name);
-    try {
-      await bus.connection.requestName(this.#name);
-      await register();
-      // A panel that was started anew has forgotten every icon.
-      await bus.hear(DAEMON.interface, 'NameOwnerChanged', (name, _before, owner) => {
-        if (name === WATCHER.name && owner !== '') register()?.catch(console.error);
-      });
-    } catch (error) {
-      console.error('[tray]', error instanceof Error ? error.message : error);
-    }
+  register(): void {
+    if (!isAreaThere) return;
+    this.#named?.then(() => bus?.call(WATCHER, 'RegisterStatusNotifierItem', 's', this.#name)).catch(logFailure);
   }
 }
