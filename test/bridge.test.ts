@@ -31,7 +31,9 @@ const ASKED = `
   pickAttachments attachDropped attachPasted dropAttachment attachmentRoom
 
   saveAttachment saveAllAttachments previewAttachment exportMessage exportFolder importMail openMessageWindow
-  printMessage`;
+  printMessage
+
+  storeStatus launchAtLogin setLaunchAtLogin emailApp chooseEmailApp neverAskEmailApp`;
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt

@@ -244,8 +244,9 @@ function startTray(window: BrowserWindow): void {
   const tray = services.tray({ show: showWindow, ...menuActions });
   frame.tray = tray;
   closeToTray(window, tray, frame.state);
-  if (!tray.hasIcon()) return;
   const log = tagged('tray');
+  if (!tray.hasIcon()) log('this desktop shows no icons just now: closing the window ends the program');
+  if (process.platform !== 'win32' || !tray.hasIcon()) return;
   setTimeout(() => {
     services
       .promoteTrayIcon(process.execPath)

@@ -5,6 +5,7 @@ import { FileFault, type Store } from '@veltrane/desktop-core';
 import type { MailboxRecord } from '../bridge/operations/mailboxes.ts';
 import type { BrowserWindow } from '../shell/index.ts';
 import type { Notifier } from './desktop/notifier.ts';
+import type { MailTray } from './desktop/tray.ts';
 import { built, frame } from './frame.ts';
 import type { Mailbox } from './mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
@@ -41,7 +42,7 @@ beforeEach(() => {
     pref: () => pace,
     sync: (accountId: number) => sync(accountId),
   } as Partial<Record<keyof Mailbox, unknown>> as Mailbox;
-  frame.tray = { hasIcon: () => true, setWaiting: (count) => told.push(count), explainOnce() {}, destroy() {} };
+  frame.tray = { setWaiting: (count: number) => told.push(count) } as unknown as MailTray;
   frame.notifier = { arrived: (notice: unknown) => told.push(notice) } as unknown as Notifier;
   const webContents = { send: (...push: unknown[]) => told.push(push) };
   frame.mainWindow = { isDestroyed: () => false, webContents } as unknown as BrowserWindow;

@@ -4,6 +4,8 @@ import { buildMailbox } from './build-mailbox.ts';
 import { Calendar } from './calendar/index.ts';
 import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
 import { Notifier, type NotifierOptions } from './desktop/notifier.ts';
+import { promoteOnce } from './desktop/promote.ts';
+import { MailTray, type TrayActions } from './desktop/tray.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
 import * as printFolders from './printpreview/folders.ts';
@@ -48,8 +50,8 @@ export const services = {
   hello: (options: HelloOptions): Hello => new Hello(options),
 
   notifier: (options: NotifierOptions): Notifier => new Notifier(options),
-  tray: (_: TrayOptions): MailTray => ({ hasIcon: () => false, setWaiting() {}, explainOnce() {}, destroy() {} }),
-  promoteTrayIcon: async (_executable: string): Promise<string> => 'there is no icon',
+  tray: (actions: TrayActions): MailTray => new MailTray(actions),
+  promoteTrayIcon: promoteOnce,
   installMenu,
   installContextMenu: contextmenu.install,
   printPreviews: () => printFolders,
@@ -95,19 +97,4 @@ export interface UpdateMoments {
   putInWaiting(): void;
   /** Starts a fetched installer as the program closes, at most once a run; true when it stopped this quit for that. */
   holdsQuit(event: { preventDefault(): void }): boolean;
-}
-
-interface TrayOptions {
-  show: () => void;
-  compose: () => void;
-  sync: () => void;
-  quit: () => void;
-}
-
-export interface MailTray {
-  hasIcon(): boolean;
-  setWaiting(count: number): void;
-  /** Says once a run that the program goes on in the notification area. */
-  explainOnce(): void;
-  destroy(): void;
 }

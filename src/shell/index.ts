@@ -67,6 +67,9 @@ export const testing = real ? undefined : standIn.testing;
 /** See the stand-in. Electron draws its windows itself, and ends with them. */
 export const onScreenLost: typeof standIn.onScreenLost = real ? () => {} : standIn.onScreenLost;
 
+/** Whether the desktop shows this icon now. Electron does not tell: there it counts as shown. */
+export const isTrayShown = (tray: Electron.Tray): boolean => !('isShown' in tray) || tray.isShown === true;
+
 /** The settings that a page really runs under; undefined where the shell does not tell. */
 export function lastWebPreferences(contents: WebContents): Electron.WebPreferences | undefined {
   if ('preferences' in contents) return contents.preferences as Electron.WebPreferences;

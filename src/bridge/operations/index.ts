@@ -18,7 +18,7 @@ import { type ReadingOperations, readingOperations } from './reading.ts';
 import { type SendingOperations, sendingOperations } from './sending.ts';
 import type { SetupOperations } from './setup.ts';
 import type { ShapesOf } from './shapes.ts';
-import type { ThisComputerOperations } from './this-computer.ts';
+import { type ThisComputerOperations, thisComputerOperations } from './this-computer.ts';
 import type { UpdateOperations } from './updates.ts';
 import { type WindowOperations, windowOperations } from './windows.ts';
 
@@ -43,7 +43,8 @@ export interface Operations
     InvitationOperations,
     FetchingOperations,
     ReadingOperations,
-    SendingOperations {}
+    SendingOperations,
+    ThisComputerOperations {}
 
 /**
  * Families whose service is still to come. Pages and handlers can be written against them, but no page is given them
@@ -54,7 +55,6 @@ export interface AwaitedOperations
   extends AddressBookOperations,
     AiOperations,
     SetupOperations,
-    ThisComputerOperations,
     UpdateOperations {}
 
 export const operations: ShapesOf<Operations> = {
@@ -73,6 +73,7 @@ export const operations: ShapesOf<Operations> = {
   ...fetchingOperations,
   ...readingOperations,
   ...sendingOperations,
+  ...thisComputerOperations,
 };
 
 export type OperationName = keyof Operations;

@@ -39,6 +39,28 @@ export function setJumpList(): boolean {
   }
 }
 
+const HIDDEN = ['--hidden'];
+
+/** The window stays away at login: the program is there by its icon. */
+export function setLaunchAtLogin(enabled: boolean): boolean {
+  try {
+    app.setLoginItemSettings({ openAtLogin: enabled, args: enabled ? HIDDEN : [] });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Asked each time: the person or a rule of their company may have changed it elsewhere. */
+export function launchesAtLogin(): boolean {
+  try {
+    // Windows finds only an entry with these very arguments.
+    return app.getLoginItemSettings({ args: HIDDEN }).openAtLogin;
+  } catch {
+    return false;
+  }
+}
+
 /** A machine that wakes is often unlocked a moment later: both together fetch once. */
 const WAKE_GATE_MS = 30_000;
 

@@ -32,6 +32,7 @@ import { preferenceHandlers } from './preferences.ts';
 import { printWindowHandlers } from './print-window.ts';
 import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
+import { thisComputerHandlers } from './this-computer.ts';
 import { windowHandlers } from './windows.ts';
 
 const handlers: HandlersOf<Operations> = {
@@ -50,6 +51,7 @@ const handlers: HandlersOf<Operations> = {
   ...fetchingHandlers,
   ...readingHandlers,
   ...sendingHandlers,
+  ...thisComputerHandlers,
 };
 
 /** Every channel of the program. None is registered anywhere else. */

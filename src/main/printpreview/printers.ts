@@ -1,10 +1,7 @@
-import { execFile } from 'node:child_process';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
 import type { PrinterOffer } from '../../bridge/operations/print-window.ts';
+import { reg } from '../desktop/registry.ts';
 
 const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows';
-const REGISTRY_PATIENCE_MS = 5000;
 
 /** The computer's printers in its own order, the default one marked and chosen. */
 export function printersToOffer(
@@ -24,17 +21,8 @@ export function printersToOffer(
 /** Null when it is not known: the shell's own list does not tell. */
 export async function defaultPrinter(): Promise<string | null> {
   if (process.platform !== 'win32') return null;
-  // By its full path: a search could find another program of that name.
-  const tool = join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
-  try {
-    const { stdout } = await promisify(execFile)(tool, ['query', REGISTRY_KEY, '/v', 'Device'], {
-      windowsHide: true,
-      timeout: REGISTRY_PATIENCE_MS,
-    });
-    return defaultPrinterFrom(stdout);
-  } catch {
-    return null;
-  }
+  const { ok, out } = await reg(['query', REGISTRY_KEY, '/v', 'Device']);
+  return ok ? defaultPrinterFrom(out) : null;
 }
 
 /** The value reads "name,driver,port", and no printer's name holds a comma. */

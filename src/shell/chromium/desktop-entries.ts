@@ -24,7 +24,7 @@ export const desktopEntries = {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, loginEntry([process.execPath, ...process.execArgv, ...startedScript(), ...args]));
   },
-  getLoginItemSettings: () => ({ openAtLogin: isHeadless() ? memory.openAtLogin : existsSync(loginFile()) }),
+  getLoginItemSettings: () => ({ openAtLogin: isHeadless() ? memory.openAtLogin : startsAtLogin() }),
   setAsDefaultProtocolClient(scheme: string): boolean {
     if (isHeadless()) {
       memory.schemes.add(scheme);
@@ -45,6 +45,12 @@ export const desktopEntries = {
 };
 
 const loginFile = (): string => join(settingsFolder(), 'autostart', ENTRY);
+
+/** Desktops do not remove an entry that the person switches off in their settings: they mark it. */
+function startsAtLogin(): boolean {
+  const file = loginFile();
+  return existsSync(file) && !/^(?:Hidden=true|X-GNOME-Autostart-enabled=false)\s*$/m.test(readFileSync(file, 'utf8'));
+}
 
 /** As the person's own settings say. Asking the desktop's tool takes 70 ms, which every start would wait for. */
 function isChosen(scheme: string): boolean {

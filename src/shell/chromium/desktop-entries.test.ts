@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { desktopEntries } from './desktop-entries.ts';
+
+test('the program starts at login until the person switches that off, here or in the desktop', (t) => {
+  const settings = mkdtempSync(join(tmpdir(), 'settings-'));
+  t.after(() => rmSync(settings, { recursive: true }));
+  Object.assign(process.env, { DISPLAY: ':0', XDG_CONFIG_HOME: settings });
+  const entry = join(settings, 'autostart/veltrane-mail.desktop');
+  const starts = () => desktopEntries.getLoginItemSettings().openAtLogin;
+
+  assert.equal(starts(), false);
+  desktopEntries.setLoginItemSettings({ openAtLogin: true, args: ['--hidden', 'a "b" 100%'] });
+  assert.equal(starts(), true);
+  assert.match(readFileSync(entry, 'utf8'), / "--hidden" "a \\\\"b\\\\" 100%%"$/m);
+  appendFileSync(entry, 'Hidden=true\n');
+  assert.equal(starts(), false);
+  desktopEntries.setLoginItemSettings({ openAtLogin: true });
+  assert.equal(starts(), true);
+  desktopEntries.setLoginItemSettings({ openAtLogin: false });
+  assert.equal(starts(), false);
+});
