@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LivePage } from './support/page.ts';
+import { until } from './support/program.ts';
+
+const LETTER = 'From: Nora Vale <nora@example.net>\r\nTo: ann.larsen@example.org\r\nSubject: Are you coming?\r\n\r\nSay yes.';
+
+test('closed to its icon, the program tells of new mail once, comes back when that is pressed, and quits from there', async () => {
+  await using live = await LivePage.withMail();
+  const { program } = live;
+  const isShown = () => program.run(({ frame }) => frame.mainWindow?.isVisible());
+  const told = () =>
+    program.run(({ shell }) =>
+      (shell.testing?.log ?? []).filter(({ kind }) => kind === 'notification').map(({ title, body }) => [title, body]),
+    );
+  /** The machine has slept: mail is fetched as it wakes. */
+  const wake = () => program.run(({ shell }) => void shell.powerMonitor.emit('resume'));
+
+  await live.click('.rail-item[data-state="theirs"]');
+  await program.run(({ frame }) => frame.mainWindow?.close());
+  assert.equal(await isShown(), false);
+  live.imap.deliver('INBOX', LETTER);
+  await wake();
+  await until(async () => (await told()).length > 0, 'the notification');
+  assert.deepEqual(await told(), [['Nora Vale <nora@example.net>', 'Are you coming?']]);
+
+  await program.run(({ frame }) => frame.notifier?.current?.emit('click'));
+  assert.equal(await isShown(), true);
+  await live.until(({ items }) => items[0]?.subject === 'Are you coming?');
+
+  await program.run(({ frame }) => void setImmediate(() => frame.tray?.press('Quit')));
+  assert.equal(await program.exited, 0);
+});
