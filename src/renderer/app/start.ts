@@ -7,6 +7,7 @@ import { readPref, savePref } from '../kit/preferences.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
 import { readSignOff } from './composer/mailbox-in-hand.ts';
 import { refreshRecovery } from './composer/recovery.ts';
+import { askToBeTheEmailApp } from './email-app.ts';
 import { listenForMenuCommands } from './keys/commands.ts';
 import { clampListWidth, vtrSayGrips } from './layout/grips.ts';
 import { restoreLayout } from './layout/restore.ts';
@@ -79,6 +80,7 @@ async function showMail(): Promise<void> {
     await refresh().catch((failure) => wentWrong('The app could not start properly.', failure));
     if (document.activeElement === document.body) focusHome();
   }
+  void askToBeTheEmailApp();
 }
 
 async function takeFirstMailbox(): Promise<void> {

@@ -2,6 +2,7 @@ import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { said, sayShort } from '../../kit/notices.ts';
+import { askToBeTheEmailApp } from '../email-app.ts';
 import { fetchTheRest, syncNow } from '../fetching/get-mail.ts';
 import { paintEmpty } from '../list/empty.ts';
 import { refreshList } from '../list/refresh.ts';
@@ -85,6 +86,7 @@ async function showNewMailbox(id: number): Promise<void> {
   await switchAccount(id);
   paintEmpty('Fetching your mail…');
   void syncNow().then(refreshList, () => {});
+  void askToBeTheEmailApp();
 }
 
 /** The person went back to their mail, or on to the next mailbox, and stays there. */

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { LivePage } from './support/page.ts';
-import { until } from './support/program.ts';
+import { LivePage } from '../support/page.ts';
+import { until } from '../support/program.ts';
 
-const LETTER = 'From: Nora Vale <nora@example.net>\r\nTo: ann.larsen@example.org\r\nSubject: Are you coming?\r\n\r\nSay yes.';
+const LETTER =
+  'From: Nora Vale <nora@example.net>\r\nTo: ann.larsen@example.org\r\nSubject: Are you coming?\r\n\r\nSay yes.';
 
 test('closed to its icon, the program tells of new mail once, comes back when that is pressed, and quits from there', async () => {
   await using live = await LivePage.withMail();
@@ -30,4 +31,24 @@ test('closed to its icon, the program tells of new mail once, comes back when th
 
   await program.run(({ frame }) => void setImmediate(() => frame.tray?.press('Quit')));
   assert.equal(await program.exited, 0);
+});
+
+test('whoever does not want to be asked about email links is not asked again', async () => {
+  await using live = await LivePage.withMail();
+  const isAsked = () => live.run(({ $ }) => !$('email-app-ask').hidden);
+  assert.equal(await isAsked(), false, 'here is nothing to choose');
+  // As on Windows, where another program opens them.
+  await live.program.run(({ frame, shell }) => {
+    const ask = () => frame.mailbox?.pref('email_app_answer') !== 'no';
+    shell.ipcMain.removeHandler('vtr:email-app');
+    shell.ipcMain.handle('vtr:email-app', () => ({ ok: true, data: { isDefault: false, ask: ask() } }));
+  });
+  await live.reload();
+  await live.until(({ $ }) => !$('email-app-ask').hidden);
+  await live.click('#email-app-never');
+  assert.equal(await isAsked(), false);
+  await until(() => live.program.run(({ frame }) => frame.mailbox?.pref('email_app_answer') === 'no'));
+  await live.reload();
+  await live.until(({ items }) => items.length > 0);
+  assert.equal(await isAsked(), false);
 });
