@@ -51,11 +51,7 @@ export interface Operations
  * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
  * family's shapes just below and for its handlers one folder up.
  */
-export interface AwaitedOperations
-  extends AddressBookOperations,
-    AiOperations,
-    SetupOperations,
-    UpdateOperations {}
+export interface AwaitedOperations extends AddressBookOperations, AiOperations, SetupOperations, UpdateOperations {}
 
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
