@@ -30,14 +30,20 @@ test('the icon has a menu whose words do what they say, until it goes', () => {
 
 test('a closed window hides where an icon brings it back, and ends the program where none does', () => {
   const seen: string[] = [];
-  const close = (hasIcon: boolean, quitting = false) => {
+  const close = (hasIcon: boolean, { quitting = false, held = false } = {}) => {
+    const state = { quitting };
+    const quit = () => {
+      seen.push('quit');
+      state.quitting = !held;
+    };
     const window = Object.assign(new EventEmitter(), { hide: () => seen.push('hidden') });
     const tray = { hasIcon: () => hasIcon, explainOnce: () => seen.push('explained') };
-    closeToTray(window as unknown as BrowserWindow, tray, { quitting }, () => seen.push('quit'));
+    closeToTray(window as unknown as BrowserWindow, tray, state, quit);
     window.emit('close', { preventDefault: () => seen.push('kept') });
     return seen.splice(0);
   };
   assert.deepEqual(close(true), ['kept', 'hidden', 'explained']);
   assert.deepEqual(close(false), ['quit']);
-  assert.deepEqual(close(true, true), []);
+  assert.deepEqual(close(false, { held: true }), ['quit', 'kept'], 'words would have been lost');
+  assert.deepEqual(close(true, { quitting: true }), []);
 });
