@@ -155,6 +155,55 @@ const WITH_MAIL: readonly View[] = [
   ['without-reader', press('#reader-toggle')],
 ];
 
+/** A fortnight of somebody's days, among them what is drawn in a way of its own. */
+const fillDiary = (live: LivePage) =>
+  live.run(async ({ call, VtrCalendar }) => {
+    await VtrCalendar.showView('calendar');
+    const [{ id: own } = { id: 0 }] = await call(vtr.calendars());
+    const { id: family } = await call(vtr.addCalendar('Family', '#f59e0b'));
+    const monday = new Date();
+    monday.setDate(monday.getDate() - ((monday.getDay() + 6) % 7));
+    const save = (day: number, from: string, to: string, summary: string, more: object = {}) => {
+      const date = new Date(monday);
+      date.setDate(date.getDate() + day);
+      const on = `${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, '0')}-${String(date.getDate()).padStart(2, '0')}`;
+      const event = { id: null, calendarId: own, summary, location: '', description: '', tzid: null, allDay: false };
+      const times = { startsWall: `${on}T${from}:00`, endsWall: `${on}T${to}:00`, rrule: null, attendees: [] };
+      return call(vtr.saveEvent({ ...event, ...times, ...more }));
+    };
+    const guests = ['clara@harbour.example', 'tomas@harbour.example'].map((address, index) => ({
+      address,
+      name: null,
+      status: index === 0 ? 'ACCEPTED' : null,
+    }));
+    await save(0, '09:00', '09:30', 'Stand-up', { rrule: 'FREQ=WEEKLY;BYDAY=MO,WE,FR' });
+    await save(1, '10:00', '11:30', 'Harbour site visit', { location: 'Pier 4', attendees: guests });
+    await save(1, '11:00', '12:00', 'Call with the printers about the new brochure');
+    await save(2, '12:30', '13:30', 'Lunch with Kim', { calendarId: family });
+    await save(2, '15:00', '15:15', 'Dentist');
+    await save(3, '00:00', '00:00', 'School holiday', { allDay: true, calendarId: family });
+    await save(4, '22:00', '23:30', 'Night train');
+    await save(8, '09:00', '17:00', 'Trade fair', { location: 'Hall 7' });
+    await VtrCalendar.openCalendar();
+  });
+
+const CALENDAR: readonly View[] = [
+  ['diary-month', fillDiary],
+  ['diary-week', press('#cal-week')],
+  [
+    'diary-event',
+    inTurn(press('.cal-block[data-event-id^="2@"]'), (live) => live.until(({ $ }) => !$('event-editor').hidden)),
+  ],
+  ['diary-new-event', inTurn(closeCard, press('#cal-new'), (live) => live.until(({ $ }) => !$('event-editor').hidden))],
+  ['diary-edit', inTurn(closeCard, press('#cal-month'), press('.cal-edit'))],
+  [
+    'diary-search',
+    inTurn(type('cal-q', 'harbour'), (live) =>
+      live.until(() => document.querySelector('#cal-results .cal-hit') !== null),
+    ),
+  ],
+];
+
 /** The server takes the password no more. */
 async function refuse(live: LivePage): Promise<void> {
   live.imap.accept = () => 'Invalid credentials';
@@ -168,11 +217,13 @@ const TWO_MAILBOXES: readonly View[] = [
   ['password', press('#mailbox-alert-fix')],
 ];
 
+const isWanted = (name: string): boolean => name.includes(process.argv[2] ?? '');
+const anyWanted = (...views: readonly View[]): boolean => views.some(([name]) => isWanted(name));
+
 async function photograph(live: LivePage, views: readonly View[]): Promise<void> {
-  const wanted = process.argv[2] ?? '';
   for (const [name, show] of views) {
     await show(live);
-    if (!name.includes(wanted)) continue;
+    if (!isWanted(name)) continue;
     for (const [width, height] of SIZES) {
       await live.resize(width, height);
       for (const theme of ['light', 'dark'] as const) {
@@ -184,11 +235,11 @@ async function photograph(live: LivePage, views: readonly View[]): Promise<void>
 }
 
 for (const name of globSync('*.png', { cwd: FOLDER })) rmSync(join(FOLDER, name));
-{
+if (anyWanted(...FIRST_DAY)) {
   await using live = await LivePage.open();
   await photograph(live, FIRST_DAY);
 }
-{
+if (anyWanted(...WITH_MAIL, ...TWO_MAILBOXES)) {
   await using live = await LivePage.withMail();
   await photograph(live, WITH_MAIL);
   await live.run(({ $ }) => $('reader-toggle').click());
@@ -197,5 +248,9 @@ for (const name of globSync('*.png', { cwd: FOLDER })) rmSync(join(FOLDER, name)
   await live.run(({ call }) => call(vtr.setPref('reader_place', '')));
   await live.reload();
   await photograph(live, TWO_MAILBOXES);
+}
+if (anyWanted(...CALENDAR)) {
+  await using live = await LivePage.withMail();
+  await photograph(live, CALENDAR);
 }
 console.log(`The pictures are in ${FOLDER}.`);

@@ -11,10 +11,13 @@ import './app/pointer/undo-button.ts';
 import './app/published.ts';
 import './app/setup/sign-in-again.ts';
 import './app/triage/bulk.ts';
+import './calendar/index.ts';
 import { placeSavedReplies } from './app/composer/saved-replies.ts';
 import { start } from './app/start.ts';
+import { wireViewTabs } from './calendar/views.ts';
 import { paintStaticIcons } from './kit/static-icons.ts';
 
 paintStaticIcons();
 placeSavedReplies();
+wireViewTabs();
 void start();

@@ -1,4 +1,5 @@
 type Modules = [
+  typeof import('../../renderer/calendar/index.ts'),
   typeof import('../../renderer/kit/addresses.ts'),
   typeof import('../../renderer/kit/brief.ts'),
   typeof import('../../renderer/kit/ask.ts'),

@@ -1,18 +1,10 @@
+import { neighbours, type TakeBackOffer } from '../kit/neighbours.ts';
 import { replyTo } from './composer/composer.ts';
 import { writing } from './composer/state.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
 import { accountId } from './state.ts';
 import { offerUndo, undoable } from './undo.ts';
 import { openRef } from './views.ts';
-
-interface TakeBackOffer {
-  /** In the outbox. */
-  entryId: number;
-  accountId?: number;
-  saying: string;
-  /** Undoes whatever else the caller wrote down about the message. */
-  onTakenBack?: () => unknown;
-}
 
 /** For messages that the composer did not send. False: there is nothing to take back. */
 function offerTakeBack({ entryId, accountId: mailbox, saying, onTakenBack }: TakeBackOffer): boolean {
@@ -25,6 +17,8 @@ function offerTakeBack({ entryId, accountId: mailbox, saying, onTakenBack }: Tak
 
 /** What other views ask of the mail view. */
 export const VtrMail = { refreshOutbox, offerTakeBack };
+
+neighbours.mail = { mailbox: () => accountId, offerTakeBack };
 
 // What checks of the running program ask.
 export const vtrOpenRef = openRef;

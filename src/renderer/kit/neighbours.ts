@@ -12,8 +12,26 @@ export interface Occurrence {
   summary?: string;
 }
 
+export type ViewName = 'mail' | 'calendar' | 'contacts' | 'ai';
+
+export interface TakeBackOffer {
+  /** In the outbox. */
+  entryId: number;
+  accountId?: number;
+  saying: string;
+  /** Undoes whatever else the caller wrote down about the message. */
+  onTakenBack?: () => unknown;
+}
+
+interface MailView {
+  /** The one in hand. */
+  mailbox(): number | null;
+  /** For messages that the composer did not send. False: there is nothing to take back. */
+  offerTakeBack(offer: TakeBackOffer): boolean;
+}
+
 interface CalendarView {
-  showView(which: 'mail' | 'calendar' | 'contacts' | 'ai'): Promise<void>;
+  showView(which: ViewName): Promise<void>;
   /** Null begins a new event. */
   openEvent(occurrence: Occurrence | null): Promise<void>;
   sayOnGrid(message: string): void;
@@ -23,15 +41,22 @@ interface CalendarView {
 }
 
 interface AddressBookView {
+  refresh(): Promise<void>;
   showPerson(id: number): Promise<void>;
   /** Null when there is no such person. */
   person(id: number): Promise<{ name: string; address: string | null } | null>;
 }
 
 interface AssistantView {
+  refresh(): Promise<void>;
   /** Puts a summary of the open conversation under its head. */
   summarise(conversation: Conversation, button: HTMLButtonElement): Promise<void>;
 }
 
 /** The other views put themselves here. The mail view offers what leads to them only while they are there. */
-export const neighbours: { calendar?: CalendarView; contacts?: AddressBookView; assistant?: AssistantView } = {};
+export const neighbours: {
+  mail?: MailView;
+  calendar?: CalendarView;
+  contacts?: AddressBookView;
+  assistant?: AssistantView;
+} = {};

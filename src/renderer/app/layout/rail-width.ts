@@ -1,6 +1,6 @@
 import { $ } from '../../kit/elements.ts';
+import { clampListWidth, cssPx } from '../../kit/grips.ts';
 import { savePref } from '../../kit/preferences.ts';
-import { clampListWidth, cssPx } from './grips.ts';
 
 /** A window this wide or narrower leaves no room for the words of the rail. */
 const RAIL_COLLAPSE_AT = cssPx('--mail-rail-collapse-at', 900);

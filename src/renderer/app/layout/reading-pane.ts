@@ -1,7 +1,7 @@
 import { $ } from '../../kit/elements.ts';
+import { clampListWidth } from '../../kit/grips.ts';
 import { savePref } from '../../kit/preferences.ts';
 import { isSoloWindow } from '../state.ts';
-import { clampListWidth } from './grips.ts';
 
 interface ReadingPane {
   /** Put away. Where it sits is remembered meanwhile. */

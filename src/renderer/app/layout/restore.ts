@@ -1,6 +1,6 @@
+import { GRIPS, paneWidthNow, prefOf, sayWhereTheGripIs, setSplit } from '../../kit/grips.ts';
 import { readPref } from '../../kit/preferences.ts';
 import { isSoloWindow } from '../state.ts';
-import { GRIPS, paneWidthNow, prefOf, sayWhereTheGripIs, setSplit } from './grips.ts';
 import { setRailAsked } from './rail-width.ts';
 import { drawReader } from './reading-pane.ts';
 

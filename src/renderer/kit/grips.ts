@@ -1,5 +1,5 @@
-import { $ } from '../../kit/elements.ts';
-import { savePref } from '../../kit/preferences.ts';
+import { $ } from './elements.ts';
+import { savePref } from './preferences.ts';
 
 /** The narrowest the message list is ever made, in pixels. */
 export const LIST_MIN = 260;

@@ -1,0 +1,82 @@
+import { VTR_ADDRESSES } from '../kit/addresses.ts';
+import { $, make } from '../kit/elements.ts';
+import { sayShort } from '../kit/notices.ts';
+import { cal } from './state.ts';
+
+// What the event card holds: its fields, its line, and whether anything in it was changed.
+
+export const eventField = (id: string): HTMLInputElement | HTMLTextAreaElement => {
+  const found = $(id);
+  if (found instanceof HTMLInputElement || found instanceof HTMLTextAreaElement) return found;
+  throw new Error(`"${id}" holds no words.`);
+};
+
+export const eventPicker = (id: string): HTMLSelectElement => $(id, HTMLSelectElement);
+
+export const EVENT_FIELDS = ['ev-summary', 'ev-location', 'ev-notes', 'ev-guests', 'ev-start', 'ev-end'];
+export const EVENT_PICKERS = ['ev-calendar', 'ev-zone', 'ev-repeat', 'ev-reminder'];
+
+/** Every message of the card. What went wrong stands out. */
+export function editorError(message: string, look: 'err-box' | 'note-box' | 'fine' = 'err-box'): void {
+  const line = $('event-error');
+  line.className = look;
+  sayShort(line, message);
+  line.hidden = message === '';
+  // In a low window the card scrolls.
+  if (message) line.scrollIntoView({ block: 'nearest' });
+}
+
+/** The people in "Who else". One address in two spellings is one guest, or their answer would reach one row of two. */
+export function guestList(): string[] {
+  const seen = new Set<string>();
+  return VTR_ADDRESSES.splitAddresses(eventField('ev-guests').value).filter((typed) => {
+    const known = seen.has(typed.toLowerCase());
+    seen.add(typed.toLowerCase());
+    return !known;
+  });
+}
+
+const heldNow = (): string =>
+  JSON.stringify([
+    ...EVENT_FIELDS.map((id) => eventField(id).value),
+    ...EVENT_PICKERS.map((id) => eventPicker(id).value),
+  ]);
+
+let heldAtOpening = '';
+
+/** The card holds what is stored. */
+export function cardIsSaved(): void {
+  heldAtOpening = heldNow();
+}
+
+export const isCardChanged = (): boolean => heldNow() !== heldAtOpening;
+
+/** Chooses a value that the picker may not name, under words of its own. Answers the option it had to add. */
+export function chooseOrAdd(id: string, value: string, label: string): void {
+  const picker = eventPicker(id);
+  picker.querySelector('option[data-added]')?.remove();
+  if (value !== '' && ![...picker.options].some((option) => option.value === value)) {
+    const option = make('option', '', label);
+    option.value = value;
+    option.dataset.added = '';
+    picker.append(option);
+  }
+  picker.value = value;
+}
+
+/** Nothing is pressed twice while the main process works. */
+export function lockCard(locked: boolean): void {
+  for (const part of document.querySelectorAll<HTMLElement>('#event-editor .card > :not(header)')) part.inert = locked;
+}
+
+/** Does one thing to the open event, alone. */
+export async function whileLocked<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  lockCard(true);
+  try {
+    return await work();
+  } finally {
+    lockCard(false);
+  }
+}
+
+export const isEventOpen = (id: number): boolean => cal.editing?.id === id && !$('event-editor').hidden;

@@ -1,0 +1,55 @@
+import { $ } from '../kit/elements.ts';
+import { SecondPress } from '../kit/second-press.ts';
+import { counted } from '../kit/words.ts';
+import { guestList } from './card.ts';
+import { cal } from './state.ts';
+
+// Whatever reaches other people, or cannot be fetched back, takes two presses: the first says what the second will do.
+
+/** Set after a save that left the guests with an older version. */
+let inviteRests = 'Send invitations';
+
+const people = (): string => {
+  const count = guestList().length;
+  return counted(count, 'person', 'people');
+};
+
+function twoPresses(id: string, resting: () => string, asking: () => string): SecondPress {
+  const armed: SecondPress = new SecondPress(() => {
+    const button = $(id);
+    (button.querySelector('span') ?? button).textContent = armed.armedFor === null ? resting() : asking();
+    button.classList.toggle('armed', armed.armedFor !== null);
+  });
+  return armed;
+}
+
+export const inviteArmed = twoPresses(
+  'ev-invite',
+  () => inviteRests,
+  () => `Send to ${people()} — press again`,
+);
+export const cancelArmed = twoPresses(
+  'ev-cancel-meeting',
+  () => 'Cancel and tell guests',
+  () => `Tell ${people()} — press again`,
+);
+export const deleteEventArmed = twoPresses(
+  'ev-delete',
+  () => 'Delete',
+  () => (cal.editing?.recurring ? 'Delete every occurrence — press again' : 'Delete — press again'),
+);
+
+/** What was armed for one event never acts on the next. */
+export function disarmEventButtons(): void {
+  inviteRests = 'Send invitations';
+  for (const armed of [inviteArmed, cancelArmed, deleteEventArmed]) armed.disarm();
+  $('ev-invite').querySelector('span')?.replaceChildren(inviteRests);
+}
+
+/** Points the invitation's button at telling the guests of a change, which still takes two presses. */
+export function armToTell(): void {
+  inviteRests = 'Tell guests it changed';
+  inviteArmed.disarm();
+  $('ev-invite').querySelector('span')?.replaceChildren(inviteRests);
+  $('ev-invite').hidden = false;
+}

@@ -1,0 +1,165 @@
+import type { EventInput } from '../../bridge/operations/calendar.ts';
+import { call } from '../kit/call.ts';
+import { $, onPress } from '../kit/elements.ts';
+import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileLocked } from './card.ts';
+import { closeEditor } from './editor.ts';
+import { armToTell, deleteEventArmed } from './event-buttons.ts';
+import { refreshGuests } from './guests.ts';
+import { paint } from './paint.ts';
+import { cal, type EditedEvent, SUBSCRIBED_KIND, why } from './state.ts';
+
+const wallOfField = (value: string): string => (value.length === 16 ? `${value}:00` : value);
+const clockMs = (wall: string): number => Date.parse(`${wallOfField(wall)}Z`);
+const wallOfClock = (ms: number): string => new Date(ms).toISOString().slice(0, 19);
+const isMidnight = (value: string): boolean => value.slice(11, 16) === '00:00';
+
+type Times = Pick<EventInput, 'startsWall' | 'endsWall' | 'allDay'>;
+
+/**
+ * The times as typed. The card shows one date of a series and a save is of the series: so what was typed moves the whole
+ * of it by as much as that date was moved, and what nobody touched stays.
+ */
+function timesToSave(event: EditedEvent | null, justThisOne: boolean): Times {
+  const [start, end] = [eventField('ev-start').value, eventField('ev-end').value];
+  // A clock time makes a timed event of one that lasted whole days.
+  const allDay = event?.allDay === true && isMidnight(start) && (end === '' || isMidnight(end));
+  const typed = { startsWall: wallOfField(start), endsWall: end ? wallOfField(end) : null, allDay };
+  if (!event?.seriesStart || justThisOne) return typed;
+  const { openedStart, openedEnd, seriesStart, seriesEnd } = event;
+  const startsWall = wallOfClock(clockMs(seriesStart) + clockMs(start) - clockMs(openedStart));
+  if (!typed.endsWall) return { startsWall, endsWall: null, allDay };
+  if (seriesEnd && end === openedEnd && start === openedStart) return { startsWall, endsWall: seriesEnd, allDay };
+  return { startsWall, endsWall: wallOfClock(clockMs(startsWall) + clockMs(end) - clockMs(start)), allDay };
+}
+
+/** What the main process would refuse: said before a date has been taken out of its series. */
+function whatIsMissing({ startsWall, endsWall }: Times): string | null {
+  if (eventField('ev-summary').value.trim() === '') return 'Give the event a name.';
+  if (endsWall && endsWall < startsWall) return 'The event ends before it starts.';
+  const chosen = cal.calendars.find(({ id }) => id === Number(eventPicker('ev-calendar').value));
+  return !chosen || chosen.kind === SUBSCRIBED_KIND ? 'Choose one of your own calendars for it.' : null;
+}
+
+/** Stores the event and mails nobody. */
+export async function saveEvent(justThisOne = false): Promise<void> {
+  const { editing } = cal;
+  if (eventField('ev-start').value === '') return editorError('An event needs a start time.');
+  const times = timesToSave(editing, justThisOne);
+  if (editing && justThisOne) {
+    const missing = whatIsMissing(times);
+    if (missing) return editorError(missing);
+  }
+  const reminder = eventPicker('ev-reminder').value;
+  const event: EventInput = {
+    ...times,
+    id: justThisOne ? null : (editing?.id ?? null),
+    calendarId: Number(eventPicker('ev-calendar').value),
+    summary: eventField('ev-summary').value,
+    location: eventField('ev-location').value,
+    description: eventField('ev-notes').value,
+    tzid: eventPicker('ev-zone').value || null,
+    rrule: justThisOne ? null : eventPicker('ev-repeat').value || null,
+    reminderMinutes: reminder === '' ? null : Number(reminder),
+    attendees: guestList().map((address) => {
+      const known = cal.guests.find((guest) => guest.address === address);
+      return { address, name: known?.name ?? null, status: known?.partstat ?? 'NEEDS-ACTION' };
+    }),
+  };
+  const saved = await whileLocked(() => store(event, editing, justThisOne));
+  if (!saved) return;
+  await paint();
+  const state = editing && (await call(vtr.invitationState(editing.id)).catch(() => null));
+  if (!editing || !isEventOpen(editing.id)) return;
+  if (!state?.told || !state.changedSince) return closeEditor();
+  await stayToTell(editing, state.guests, justThisOne);
+}
+
+async function store(event: EventInput, editing: EditedEvent | null, justThisOne: boolean): Promise<boolean> {
+  if (editing && justThisOne) {
+    // First: should the second half fail, a gap is seen, and two meetings on one day are believed.
+    const separated = await call(vtr.excludeOccurrence(editing.id, editing.occurrenceAt)).catch(() => null);
+    if (!separated) {
+      editorError('That occurrence could not be separated from the series, so nothing was saved.');
+      return false;
+    }
+  }
+  try {
+    await call(vtr.saveEvent(event));
+  } catch (failure) {
+    editorError(why(failure, 'That could not be saved.'));
+    return false;
+  }
+  if (!editing) closeEditor();
+  return true;
+}
+
+/** The guests hold an older version: the card stays, so that they can be told. */
+async function stayToTell(event: EditedEvent, guests: number, justThisOne: boolean): Promise<void> {
+  if (justThisOne) {
+    // That date is an event of its own now: the card stands for the series, whose guests are to be told.
+    for (const id of ['ev-save', 'ev-save-one', 'ev-skip', 'ev-delete', 'ev-export']) $(id).hidden = true;
+  } else {
+    const stored = await call(vtr.event(event.id)).catch(() => null);
+    if (stored && cal.editing === event) {
+      const { starts_wall: seriesStart, ends_wall: seriesEnd, rrule } = stored;
+      const [openedStart, openedEnd] = [eventField('ev-start').value, eventField('ev-end').value];
+      const allDay = stored.all_day === 1;
+      Object.assign(event, {
+        seriesStart,
+        seriesEnd,
+        rrule,
+        allDay,
+        openedStart,
+        openedEnd,
+        recurring: Boolean(rrule),
+      });
+    }
+  }
+  await refreshGuests();
+  cardIsSaved();
+  editorError(notToldYet(guests, justThisOne), 'note-box');
+  if (guests > 0) armToTell();
+}
+
+function notToldYet(guests: number, justThisOne: boolean): string {
+  if (guests === 0) {
+    return 'Saved. Everybody has been taken off this meeting, but the people who were invited still have it. “Cancel and tell guests” is what tells them it is off.';
+  }
+  return justThisOne
+    ? 'Saved. That date has been taken out of the repeating meeting — your guests still have it in their calendars.'
+    : 'Saved. This meeting has changed since the invitations went out — your guests still have the old details.';
+}
+
+/** Does something to the open event that ends with it, and stays when it was refused. */
+async function endWith(deed: (event: EditedEvent) => Promise<unknown>, otherwise: string): Promise<void> {
+  const { editing } = cal;
+  if (!editing) return;
+  try {
+    await whileLocked(() => deed(editing));
+  } catch (failure) {
+    return editorError(why(failure, otherwise));
+  }
+  if (isEventOpen(editing.id)) closeEditor();
+  await paint();
+}
+
+$('ev-save').addEventListener('click', () => void saveEvent(false));
+$('ev-save-one').addEventListener('click', () => void saveEvent(true));
+$('ev-skip').addEventListener('click', () =>
+  endWith(({ id, occurrenceAt }) => call(vtr.excludeOccurrence(id, occurrenceAt)), 'That date could not be skipped.'),
+);
+onPress($('ev-delete'), () => {
+  if (cal.editing && deleteEventArmed.press(String(cal.editing.id))) {
+    return endWith(({ id }) => call(vtr.removeEvent(id)), 'That event could not be deleted.');
+  }
+});
+$('ev-export').addEventListener('click', async () => {
+  const { editing } = cal;
+  if (!editing) return;
+  try {
+    const answer = await whileLocked(() => call(vtr.exportEvent(editing.id)));
+    if ('saved' in answer) editorError(`Saved “${answer.summary}” as a calendar file.`, 'fine');
+  } catch (failure) {
+    editorError(why(failure, 'That could not be saved.'));
+  }
+});

@@ -1,0 +1,64 @@
+import type { EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
+import { call } from '../kit/call.ts';
+import { $, make } from '../kit/elements.ts';
+import { dayKeyOf } from './dates.ts';
+import { goTo } from './open.ts';
+import { paint, showGrid } from './paint.ts';
+
+/** After the last key: a burst of letters is one search. */
+const SEARCH_PAUSE_MS = 200;
+let calSearchTimer: ReturnType<typeof setTimeout> | undefined;
+
+const calendarQuery = $('cal-q', HTMLInputElement);
+const foundDate = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: 'numeric' });
+
+/** Results stand in the grid's place. */
+async function paintCalendarSearch(): Promise<void> {
+  clearTimeout(calSearchTimer);
+  const results = $('cal-results');
+  const typed = calendarQuery.value.trim();
+  if (typed === '') {
+    results.hidden = true;
+    results.replaceChildren();
+    return showGrid();
+  }
+  const nothing: EventSearchResult = { events: [], reason: 'nothing' };
+  const { events, reason } = await call(vtr.searchEvents(typed)).catch(() => nothing);
+  if (calendarQuery.value.trim() !== typed) return;
+  const none = reason === 'too-short' ? 'Type a little more.' : `Nothing matches “${typed}”.`;
+  results.replaceChildren(...(events.length > 0 ? events.map(foundRow) : [make('p', 'fine', none)]));
+  results.hidden = false;
+  showGrid();
+}
+
+function foundRow(event: FoundEvent): HTMLButtonElement {
+  const { id, summary, first_at, starts_wall, location, calendar } = event;
+  const row = make(
+    'button',
+    'cal-hit',
+    make('span', 'cal-hit-what', summary || '(no title)'),
+    make('span', 'cal-hit-when', first_at === null ? starts_wall : foundDate.format(first_at)),
+    make('span', 'cal-hit-where', [location, calendar].filter(Boolean).join(' · ')),
+  );
+  row.type = 'button';
+  row.dataset.foundId = String(id);
+  row.addEventListener('click', async () => {
+    calendarQuery.value = '';
+    goTo(first_at === null ? starts_wall.slice(0, 10) : dayKeyOf(first_at));
+    await paintCalendarSearch();
+    await paint();
+  });
+  return row;
+}
+
+calendarQuery.addEventListener('input', () => {
+  clearTimeout(calSearchTimer);
+  calSearchTimer = setTimeout(() => void paintCalendarSearch(), SEARCH_PAUSE_MS);
+});
+calendarQuery.addEventListener('keydown', (event) => {
+  if (event.key !== 'Escape' || calendarQuery.value === '') return;
+  event.preventDefault();
+  event.stopPropagation();
+  calendarQuery.value = '';
+  void paintCalendarSearch();
+});

@@ -1,0 +1,62 @@
+import type { AttendeeRow, CalendarRow, Occurrence } from '@veltrane/desktop-core/records';
+import { messageOf, Refusal } from '../kit/call.ts';
+
+/** The kind of a calendar that is a copy of somebody else's published file. */
+export const SUBSCRIBED_KIND = 'subscribed';
+
+/** The stored event that the card is open on. */
+export interface EditedEvent {
+  id: number;
+  uid: string;
+  /** The start of the date that was opened. */
+  occurrenceAt: number;
+  recurring: boolean;
+  allDay: boolean;
+  seriesStart: string | null;
+  seriesEnd: string | null;
+  rrule: string | null;
+  /** Its own zone; null is UTC. */
+  tzid: string | null;
+  /** What the fields held when the card had opened. */
+  openedStart: string;
+  openedEnd: string;
+}
+
+/** What the calendar view knows. One object for the page's life: checks read it as `VtrCalendar.state`. */
+export const cal = {
+  /** The first day of the month on screen. */
+  cursor: null as number | null,
+  calendars: [] as CalendarRow[],
+  /** Calendars put away, by id. */
+  hidden: new Set<number>(),
+  /** The picked day. It stays picked over steps and changes of scale. */
+  day: null as string | null,
+  scale: 'month' as 'month' | 'week',
+  /** The Monday of the week on screen. */
+  weekOf: null as number | null,
+  /** The week has been scrolled to the working day once. */
+  scrolled: false,
+  /** By `occurrenceKey`: what is on screen now. */
+  drawn: new Map<string, Occurrence>(),
+  zone: 'UTC',
+  editing: null as EditedEvent | null,
+  /** The guests of the open event as stored. A save sends their answers back. */
+  guests: [] as AttendeeRow[],
+  subscribed: new Set<number>(),
+  noteTimer: undefined as ReturnType<typeof setTimeout> | undefined,
+};
+
+/** The main process's own sentence, or another where it gave none. */
+export const why = (failure: unknown, otherwise: string): string =>
+  failure instanceof Refusal ? messageOf(failure) : otherwise;
+
+/** Every date of a series shares one event, so the start belongs to the key. */
+export const occurrenceKey = ({ eventId, startsAt }: Pick<Occurrence, 'eventId' | 'startsAt'>): string =>
+  `${eventId}@${startsAt}`;
+
+export const calledOff = (occurrence: { status?: string } | null): boolean =>
+  (occurrence?.status ?? '').trim().toUpperCase() === 'CANCELLED';
+
+export const calendarOf = (id: number): CalendarRow | undefined => cal.calendars.find((each) => each.id === id);
+
+export const colourOf = (calendarId: number): string => calendarOf(calendarId)?.colour ?? '#10b981';
