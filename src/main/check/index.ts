@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { firstPass } from './first/index.ts';
 import { PICTURES } from './pictures.ts';
+import { secondPass } from './second/index.ts';
 import { siteShots } from './site-shots.ts';
 import { smokeTest } from './smoke.ts';
 import { CheckTools } from './tools.ts';
@@ -11,7 +12,7 @@ import { CheckTools } from './tools.ts';
 async function uiSmokeTest(): Promise<number> {
   const t = new CheckTools(mkdtempSync(join(tmpdir(), 'vtr-ui-smoke-')));
   try {
-    for (const group of firstPass) await group(t);
+    for (const group of [...firstPass, ...secondPass]) await group(t);
   } catch (failure) {
     t.threw(failure);
   }

@@ -11,4 +11,6 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'all-mailboxes.png': 'every mailbox in one list',
   'saved-replies.png': 'the menu of saved replies',
   'search-buttons.png': 'searching with buttons',
+  'subscriptions.png': 'the subscriptions box',
+  'calendar-subscribed.png': 'a subscribed event, read only',
 };

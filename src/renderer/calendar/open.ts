@@ -1,6 +1,7 @@
 import { call } from '../kit/call.ts';
 import { $, make } from '../kit/elements.ts';
 import { labelOf, monthStart, todayKey, weekStart } from './dates.ts';
+import { refreshFeeds } from './feeds.ts';
 import { paint } from './paint.ts';
 import { paintCalendarList, readPalette } from './rail.ts';
 import { cal, SUBSCRIBED_KIND } from './state.ts';
@@ -15,6 +16,7 @@ export async function openCalendar(): Promise<void> {
   cal.hidden = new Set(cal.calendars.filter(({ visible }) => !(visible ?? 1)).map(({ id }) => id));
   cal.subscribed = new Set(cal.calendars.filter(({ kind }) => kind === SUBSCRIBED_KIND).map(({ id }) => id));
   paintCalendarList();
+  await refreshFeeds();
   fillPickers(zones?.zones ?? []);
   if (cal.cursor === null) goTo(todayKey());
   await paint();

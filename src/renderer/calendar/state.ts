@@ -1,8 +1,12 @@
 import type { AttendeeRow, CalendarRow, Occurrence } from '@veltrane/desktop-core/records';
+import type { FeedsStatus } from '../../bridge/operations/feeds.ts';
 import { messageOf, Refusal } from '../kit/call.ts';
 
 /** The kind of a calendar that is a copy of somebody else's published file. */
 export const SUBSCRIBED_KIND = 'subscribed';
+
+/** What is known of subscriptions before anybody has answered. */
+export const NO_FEEDS: FeedsStatus = { available: false, reason: null, running: false, feeds: 0, list: [] };
 
 /** The stored event that the card is open on. */
 export interface EditedEvent {
@@ -42,6 +46,7 @@ export const cal = {
   editing: null as EditedEvent | null,
   /** The guests of the open event as stored. A save sends their answers back. */
   guests: [] as AttendeeRow[],
+  feeds: NO_FEEDS,
   subscribed: new Set<number>(),
   noteTimer: undefined as ReturnType<typeof setTimeout> | undefined,
 };
