@@ -4,6 +4,7 @@ import { Store } from '@veltrane/desktop-core';
 import { newComputer, Program, until } from '../test/support/program.ts';
 import { fillStore } from './filled-store.ts';
 import { OWNER } from './made-up-mail.ts';
+import { press, report } from './pressing.ts';
 
 // The real page over a large mailbox: from a press or a key to the frame in which its answer is painted.
 
@@ -16,38 +17,6 @@ const store = new Store(join(computer.data, 'mail.db'));
 fillStore(store, store.addAccount(OWNER), MESSAGES);
 store.close();
 console.log(`${MESSAGES} messages stored in ${((performance.now() - started) / 1000).toFixed(0)} s`);
-
-/** Does it in the page, waits until this holds there and is painted, and answers how long that took. */
-const press = (program: Program, deed: string, holds: string): Promise<number> =>
-  program.page(`(async () => {
-    const started = performance.now();
-    const held = new Promise((done) => {
-      const watching = new MutationObserver(() => {
-        if (!(${holds})) return;
-        watching.disconnect();
-        done();
-      });
-      watching.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
-    });
-    ${deed};
-    await held;
-    await new Promise(requestAnimationFrame);
-    // Its message arrives when the frame has been drawn.
-    const { port1, port2 } = new MessageChannel();
-    await new Promise((drawn) => {
-      port1.onmessage = drawn;
-      port2.postMessage(null);
-    });
-    return performance.now() - started;
-  })()`);
-
-const report = (what: string, times: number[], wanted: string): void => {
-  times.sort((one, other) => one - other);
-  const figure = (ms = Number.NaN) => `${ms.toFixed(0).padStart(5)} ms`;
-  console.log(
-    `${what.padEnd(44)}${figure(times[times.length >> 1])}, worst ${figure(times.at(-1))} (wanted: ${wanted})`,
-  );
-};
 
 const starts: number[] = [];
 for (let run = 0; run < 3; run += 1) {
