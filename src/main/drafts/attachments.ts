@@ -1,5 +1,5 @@
 import type { DraftAttachment } from '@veltrane/desktop-core';
-import type { snapshot } from '../files/attach.ts';
+import type { snapshots } from '../files/attach.ts';
 
 /**
  * Which attachments travel with a write: all of them when the composer's list has changed since the last write that
@@ -34,10 +34,9 @@ export class StoredFiles {
   }
 
   /** Null leaves the stored ones as they are. A file that cannot be read is missed when the message is sent. */
-  toStore(ids: string[], holder: { snapshot: typeof snapshot }): DraftAttachment[] | null {
+  toStore(ids: string[], holder: { snapshots: typeof snapshots }): DraftAttachment[] | null {
     if (ids.length > 0 && !this.#changed) return null;
-    return ids.flatMap((id, position) => {
-      const file = holder.snapshot(id);
+    return holder.snapshots(ids).flatMap((file, position) => {
       if (!file) return [];
       const { filename, mime, bytes } = file;
       return [{ position, filename, mime: mime ?? 'application/octet-stream', bytes }];

@@ -29,7 +29,7 @@ const TRIED_AGAIN_MS = 10_000;
 
 export interface DraftsOptions {
   store: Store;
-  attachments: Pick<typeof attach, 'adoptBytes' | 'snapshot' | 'renewCopies' | 'drop'>;
+  attachments: Pick<typeof attach, 'adoptBytes' | 'snapshots' | 'renewCopies' | 'drop'>;
   /** How drafts that a crashed run left behind are recognised. */
   sessionId: string;
   log?: (...words: unknown[]) => void;

@@ -71,12 +71,18 @@ export function room(ids: string[] | null = null): AttachmentRoom {
   return { files: counted.length, bytes, wire, limit: MAX_ON_THE_WIRE, over: wire > MAX_ON_THE_WIRE };
 }
 
-/** A copy for the draft, read once. Null for what cannot be read. */
-export function snapshot(id: string): StoredCopy | null {
-  const file = held.get(id);
-  if (!file) return null;
-  if (!file.bytes) copy(file);
-  return file.bytes && { filename: file.name, mime: file.mime, bytes: file.bytes };
+/**
+ * Copies for the draft, each read once. Null for what cannot be read, and for files that are too large together: no message
+ * takes them, and reading them would hold the program up. What is here only as bytes has no other place and stays.
+ */
+export function snapshots(ids: string[]): (StoredCopy | null)[] {
+  const { over } = room(ids);
+  return ids.map((id) => {
+    const file = held.get(id);
+    if (!file) return null;
+    if (!file.bytes && !over) copy(file);
+    return file.bytes && { filename: file.name, mime: file.mime, bytes: file.bytes };
+  });
 }
 
 function copy(file: HeldFile): void {
@@ -91,6 +97,7 @@ function copy(file: HeldFile): void {
  * were any. A message that is taken back and sent again would otherwise go with old files, or without them.
  */
 export function renewCopies(ids: string[]): boolean {
+  if (room(ids).over) return false;
   const changed = ids.flatMap((id) => held.get(id) ?? []).filter(isCopyOutdated);
   changed.forEach(copy);
   return changed.length > 0;

@@ -188,9 +188,16 @@ export class Autosave {
     });
   }
 
-  /** The draft has copies of its own, and the main process would hold these all day. */
-  letGoOfFiles(): void {
-    for (const id of this.#words().attachmentIds) vtr.dropAttachment(id).catch(() => {});
+  /**
+   * The draft has copies of its own, and the main process would hold these all day. Answers false when it has none: files
+   * too large to be sent together are not copied.
+   */
+  async letGoOfFiles(): Promise<boolean> {
+    const { attachmentIds } = this.#words();
+    if (attachmentIds.length === 0) return true;
+    const room = await call(vtr.attachmentRoom(attachmentIds)).catch(() => null);
+    for (const id of attachmentIds) vtr.dropAttachment(id).catch(() => {});
+    return !room?.over;
   }
 
   /** The draft has become a message on its way, or was moved. */

@@ -1,4 +1,5 @@
 import { wentWrong, whenAlertGoes } from '../../kit/failure.ts';
+import { said } from '../../kit/notices.ts';
 import type { Autosave } from './autosave.ts';
 import { afterDraftChange } from './draft-count.ts';
 
@@ -19,7 +20,7 @@ export async function keepInDrafts(
     wentWrong(failed, failure, keepWhatIsLeft);
     return false;
   }
-  autosave.letGoOfFiles();
+  if (!(await autosave.letGoOfFiles())) said('Kept in Drafts without its files, which are too large to send.');
   await afterDraftChange();
   return true;
 }
