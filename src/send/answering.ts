@@ -66,13 +66,16 @@ function prefixed(subject: string | null | undefined, prefix: string, had: RegEx
   return had.test(trimmed) ? trimmed : prefix + (trimmed || '(no subject)');
 }
 
-/** The quoted block under a reply or a forward, with the date as this computer writes dates. */
+/** As lists write dates: nobody counts the seconds of a letter. */
+const dateFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+/** The quoted block under a reply or a forward. */
 export function quote(
   text: string | null | undefined,
   from: string | null | undefined,
   date: Ms | Date | null,
 ): string {
-  const when = date === null ? '' : new Date(date).toLocaleString();
+  const when = date === null ? '' : dateFormat.format(date);
   const lines = (text ?? '').split('\n').map((line) => `> ${line}`);
   return `\n\nOn ${when}, ${from ?? ''} wrote:\n${lines.join('\n')}\n`;
 }

@@ -36,10 +36,11 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.until(({ $ }) => document.activeElement === $('q'));
   await live.press('e');
   await live.until(({ $ }) => $('q', HTMLInputElement).value === 'e');
-  await live.run(({ $, refreshList }) => {
-    $('q', HTMLInputElement).value = '';
-    return refreshList();
-  });
+  // The first empties the box, the second goes back to the rows.
+  await live.press('Escape');
+  await live.press('Escape');
+  await live.until(() => document.activeElement?.matches('#list .msg'));
+  await live.run(({ refreshList }) => refreshList());
 
   // A card keeps the keys to itself; a click on the same item of the menu acts.
   await live.press('Control+,');

@@ -72,7 +72,7 @@ test('a hostile message runs nothing, asks nobody, and says where its links lead
   });
   assert.deepEqual(seen, {
     tags: ['a', 'div', 'p', 'path', 'span', 'svg', 'table', 'tbody', 'td', 'tr'],
-    attributes: ['colspan', 'data-url', 'draggable', 'href', 'title'],
+    attributes: ['colspan', 'data-url', 'dir', 'draggable', 'href', 'title'],
     heldBack: 1,
     title: `${there}/login`,
   });

@@ -20,7 +20,7 @@ test('the welcome leads to the form, and is shown once', async () => {
     live.run(({ $ }) => [...['welcome', 'setup', 'mail'].filter((id) => !$(id).hidden), document.activeElement?.id]);
   assert.deepEqual(await shown(), ['setup', 'in-email']);
   await live.reload();
-  assert.deepEqual(await shown(), ['setup', '']);
+  assert.deepEqual(await shown(), ['setup', 'in-email']);
 });
 
 test('the topmost card has the keyboard: Tab goes round in it, and Escape closes it alone', async () => {

@@ -24,7 +24,7 @@ test('people are suggested by when they were last in touch, never the person or 
   for (let count = 0; count < 40; count += 1) mail('old@a.test', 'ann@example.org', 300);
   mail('Today@a.test', 'ANN@example.org', 0);
   mail('Sales@example.org', '"Lee, Dan" <dan@b.test>, SALES@example.org, nobody', 3);
-  for (const machine of ['no-reply', 'Do-Not-Reply', 'bounce', 'MAILER-DAEMON', 'postmaster']) {
+  for (const machine of ['no-reply', 'Do-Not-Reply', 'bounce', 'MAILER-DAEMON', 'postmaster', 'team-noreply']) {
     mail(`${machine}@a.test`, 'ann@example.org', 0);
   }
   mail('bounces@a.test', 'ann@example.org', 21);

@@ -19,6 +19,7 @@ import { refreshFolders } from './rail/folders.ts';
 import { paintAccounts } from './rail/mailboxes.ts';
 import { showOneThread } from './reader/solo.ts';
 import { listenForContextActions } from './right-click/actions.ts';
+import { openSetup } from './setup/setup.ts';
 import {
   accounts,
   isSoloWindow,
@@ -44,7 +45,11 @@ export async function start(): Promise<void> {
     if (!isSoloWindow()) void showStoreNote();
     setAccounts(await call(vtr.mailboxes()));
     if (accounts.length > 0) await showMail();
-    else $((await readPref('seen_welcome')) ? 'setup' : 'welcome').hidden = false;
+    else if (await readPref('seen_welcome')) openSetup();
+    else {
+      $('welcome').hidden = false;
+      $('hello-go').focus();
+    }
   } catch (failure) {
     // A page must never look as though it were still starting.
     $('setup').hidden = false;
@@ -78,7 +83,8 @@ async function showMail(): Promise<void> {
   for (const refresh of [refreshList, refreshFolders, refreshOutbox, refreshDraftCount, refreshRecovery]) {
     // The mail is on screen: whatever else cannot be read takes nothing with it.
     await refresh().catch((failure) => wentWrong('The app could not start properly.', failure));
-    if (document.activeElement === document.body) focusHome();
+    // A ring that nobody asked for is drawn with the first key.
+    if (document.activeElement === document.body) focusHome({ focusVisible: false });
   }
   void askToBeTheEmailApp();
 }
@@ -96,6 +102,5 @@ $('hello-go').addEventListener('click', () => {
   // Written on leaving the welcome: whoever gets stuck later is not shown it again.
   savePref('seen_welcome', '1');
   $('welcome').hidden = true;
-  $('setup').hidden = false;
-  $('in-email').focus();
+  openSetup();
 });

@@ -26,12 +26,12 @@ export function landingIn(pane: HTMLElement): HTMLElement {
 }
 
 /** Puts the keyboard where the person's work is: into the topmost card, else where it was last in the view's main pane. */
-export function focusHome(): void {
+export function focusHome(options?: FocusOptions): void {
   const pane = topCard() ?? homePane();
   if (!pane) return;
   const last = heldLast.get(pane);
   const landing = last && pane.contains(last) && canHoldFocus(last) ? last : landingIn(pane);
-  landing.focus({ preventScroll: true });
+  landing.focus({ preventScroll: true, ...options });
 }
 
 /** What stands around a control, from the nearest: behind it, before it, then around its surroundings. */
@@ -48,8 +48,10 @@ function surroundings(control: Element): Element[] {
 
 function goOnNearby(around: Element[]): void {
   for (const element of around) {
+    if (element.matches('[data-home]')) break;
     const stop = element.isConnected && firstTabStop(element);
-    if (!stop) continue;
+    // A "Why?" between the lines is nobody's work.
+    if (!stop || stop.tagName === 'SUMMARY') continue;
     stop.focus({ preventScroll: true });
     return;
   }

@@ -35,6 +35,11 @@ test('outgoing HTML is rebuilt from the clean tree, and left out when nothing wa
       { html: '<a href="https://a.example/?a=%22&#38;b=1">a</a><hr>', text: 'a' },
     ],
     [null, 'a', { html: null, text: 'a' }],
+    [
+      '<div>שלום <b>לך</b></div><ul><li>Hi</ul>',
+      'own',
+      { html: '<div dir="auto">שלום <b>לך</b></div><ul dir="auto"><li dir="auto">Hi</li></ul>', text: 'own' },
+    ],
   ];
   for (const [html, text, sent] of cases) assert.deepEqual(prepareOutgoing(html, text), sent);
 });

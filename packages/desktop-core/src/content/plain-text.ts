@@ -17,12 +17,16 @@ export function toPlainText(nodes: RichNode[]): string {
   return page.textSince(0);
 }
 
+/** Letters of Hebrew, Arabic and their neighbours. */
+const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
 /** What a composed message goes out as: never the markup handed in, only what is rebuilt from the sanitised tree. */
 export function prepareOutgoing(html: string | null, text: string): { html: string | null; text: string } {
   const { nodes } = sanitiseHtml(html ?? '');
   const plain = text ?? '';
+  const isFromTheRight = FROM_THE_RIGHT.test(toPlainText(nodes));
   return {
-    html: nodes.some(isFormatted) ? nodes.map(markup).join('') : null,
+    html: nodes.some(isFormatted) ? nodes.map((node) => markup(node, isFromTheRight)).join('') : null,
     text: plain.trim() === '' ? toPlainText(nodes) : plain,
   };
 }
@@ -148,12 +152,15 @@ function isFormatted(node: RichNode): boolean {
   return !UNFORMATTED_TAGS.has(node.tag) || node.children.some(isFormatted);
 }
 
-function markup(node: RichNode): string {
+/** With `dir`, every block says that its own letters decide the side on which it begins. */
+function markup(node: RichNode, dir: boolean): string {
   if (typeof node === 'string') return escaped(node);
   if (isPicture(node)) return escaped(String(node.attrs.alt ?? ''));
   const attributes = Object.entries(node.attrs).map(([name, value]) => ` ${name}="${escaped(String(value))}"`);
+  if (dir && BLOCK_TAGS.has(node.tag) && !EMPTY_TAGS.has(node.tag)) attributes.push(' dir="auto"');
   const opening = `<${node.tag}${attributes.join('')}>`;
-  return EMPTY_TAGS.has(node.tag) ? opening : `${opening}${node.children.map(markup).join('')}</${node.tag}>`;
+  const content = node.children.map((child) => markup(child, dir));
+  return EMPTY_TAGS.has(node.tag) ? opening : `${opening}${content.join('')}</${node.tag}>`;
 }
 
 function escaped(text: string): string {

@@ -62,6 +62,8 @@ function toggleList(command: string): void {
   const isCaret = selection?.isCollapsed && selection.focusNode instanceof Text && selection.focusOffset > 0;
   if (isCaret) selection.modify('extend', 'backward', 'character');
   edit(command);
+  const list = selection?.anchorNode?.parentElement?.closest<HTMLElement>('[contenteditable] :is(ul, ol)');
+  if (list) list.dir = 'auto';
   if (isCaret) selection.collapseToEnd();
 }
 
@@ -134,6 +136,7 @@ function attach(options: RichTextOptions): RichTextEditor {
     const button = event.target instanceof Element && event.target.closest<HTMLElement>('[data-cmd]');
     if (button && event.detail === 0) run(button.dataset.cmd ?? '');
   });
+  walkByArrows(bar);
   body.addEventListener('focus', prepareEditing);
   body.addEventListener('keyup', refresh);
   body.addEventListener('keydown', (event) => {
@@ -146,6 +149,24 @@ function attach(options: RichTextOptions): RichTextEditor {
   });
   listenForPastes(options);
   return { run, refresh, focus: () => body.focus() };
+}
+
+/** Tab stops at one of the buttons, and the arrow keys go on from there: Send is not a dozen presses away. */
+function walkByArrows(bar: HTMLElement): void {
+  const buttons = [...bar.querySelectorAll('button')];
+  const stopAt = (stop: HTMLButtonElement | undefined): void => {
+    for (const button of buttons) button.tabIndex = button === stop ? 0 : -1;
+  };
+  stopAt(buttons[0]);
+  bar.addEventListener('keydown', (event) => {
+    const by = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    const here = buttons.findIndex((button) => button.matches(':focus'));
+    if (!by || here === -1) return;
+    event.preventDefault();
+    const next = buttons.at((here + by) % buttons.length);
+    stopAt(next);
+    next?.focus();
+  });
 }
 
 /** An address without its scheme would be no link once it is sent. */
@@ -264,6 +285,7 @@ function fromPrefill(text: string | null | undefined): DocumentFragment {
     }
     if (!quote) {
       quote = make('blockquote');
+      quote.dir = 'auto';
       content.append(quote);
     }
     quote.append(lineElement(line.replace(/^>\s?/, '')));

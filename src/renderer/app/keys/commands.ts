@@ -1,6 +1,7 @@
 import { topCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
 import { attempt } from '../../kit/failure.ts';
+import { focusHome } from '../../kit/focus.ts';
 import { neighbours } from '../../kit/neighbours.ts';
 import { said } from '../../kit/notices.ts';
 import { laterToday } from '../../kit/times.ts';
@@ -10,7 +11,7 @@ import { toggleReader } from '../layout/reading-pane.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
 import { acctOf } from '../row-keys.ts';
-import type { Row } from '../state.ts';
+import { COURTS, type Row } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
@@ -30,11 +31,7 @@ const PAGE_COMMANDS: Record<string, () => unknown> = {
   shortcuts: openKeySheet,
   nextMessage: () => stepMessage(1),
   previousMessage: () => stepMessage(-1),
-  'view:yours': () => switchView('yours'),
-  'view:theirs': () => switchView('theirs'),
-  'view:none': () => switchView('none'),
-  'view:starred': () => switchView('starred'),
-  'view:later': () => switchView('later'),
+  ...Object.fromEntries(COURTS.map((court) => [`view:${court}`, () => switchView(court).then(() => focusHome())])),
   nextPane: () => stepPane(1),
   previousPane: () => stepPane(-1),
   'go:mail': () => neighbours.calendar?.showView('mail'),

@@ -2,6 +2,7 @@ import { closeTopCard, topCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
 import { laterToday } from '../../kit/times.ts';
 import { sendDraft } from '../composer/sending.ts';
+import { syncNow } from '../fetching/get-mail.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
 import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
@@ -9,7 +10,7 @@ import { armDelete } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
-import { isTypingOn, typingBegins } from '../typing-on.ts';
+import { isTypingOn, typingBegins, typingEnds } from '../typing-on.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
 
@@ -43,6 +44,10 @@ function pageKey(event: KeyboardEvent): void {
     event.preventDefault();
     typingBegins();
     if (!event.repeat) void sendDraft();
+  } else if (key === 'F9' && !isSoloWindow()) {
+    // As the button, which says how it went. The menu's own way is silent.
+    event.preventDefault();
+    void syncNow();
   } else if (key === 'Escape') {
     closeTopCard();
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
@@ -60,8 +65,13 @@ const TRIAGE_KEYS: Record<string, (row: Row) => unknown> = {
   Insert: toggleStar,
 };
 
+/** Nobody who is in the middle of a sentence goes to another pane or row. */
+const leavesOffTyping = ({ key, ctrlKey, altKey }: KeyboardEvent): boolean =>
+  /^(?:F\d+|Tab|Arrow\w+)$/.test(key) || ((ctrlKey || altKey) && /^\w$/.test(key));
+
 /** Single keys act only where nobody is typing and nothing covers the mail. */
 function triageKey(event: KeyboardEvent): void {
+  if (leavesOffTyping(event)) typingEnds();
   if (isTypingOn()) return;
   const { key, ctrlKey, shiftKey } = event;
   const at = document.activeElement;

@@ -79,6 +79,8 @@ function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back
   top.lastElementChild?.classList.toggle('overdue', overdue);
   const body = make('div', 'msg-body', top, make('div', 'msg-subj', subject));
   if (preview) body.append(make('div', 'msg-preview', preview));
+  // Cut at their ends, on whichever side these are.
+  for (const line of body.querySelectorAll<HTMLElement>('.msg-subj, .msg-preview')) line.dir = 'auto';
   const marks = make('div', 'msg-marks');
   if (mailbox) marks.append(mailboxChip(mailbox.id));
   if (messages > 1) {

@@ -1,5 +1,6 @@
 import { call } from '../../kit/call.ts';
 import { $, iconButton, make, textButton } from '../../kit/elements.ts';
+import { focusHome } from '../../kit/focus.ts';
 import { moreMenu } from '../../kit/more-menu.ts';
 import { folderPath } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
@@ -27,17 +28,17 @@ export function emptySearch(): void {
 export function searchFor(query: string): void {
   queryBox.value = query;
   paintSearchButtons();
-  searchNow();
+  searchNow().catch(() => {});
 }
 
-function searchNow(): void {
+function searchNow(): Promise<void> {
   clearTimeout(searchTimer);
   if (localView !== null) {
     // Drafts and Recently done cannot be searched: the mail is.
     setView({ localView: null });
     paintRail();
   }
-  refreshList().catch(() => {});
+  return refreshList();
 }
 
 function paintSearchButtons(): void {
@@ -120,14 +121,28 @@ async function paintSearchHints(): Promise<void> {
 queryBox.placeholder = 'Search your mail  ·  try from:ann is:unread';
 queryBox.addEventListener('input', () => {
   clearTimeout(searchTimer);
-  searchTimer = setTimeout(searchNow, SEARCH_AFTER_MS);
+  searchTimer = setTimeout(() => searchNow().catch(() => {}), SEARCH_AFTER_MS);
   paintSearchButtons();
 });
 $('q-help').addEventListener('click', () => {
   const shown = searchHints.hidden === true;
   void paintSearchHints().then(() => showHints(shown));
 });
-const listHead = $('q').closest('.list-head');
+const listHead = $('q').closest<HTMLElement>('.list-head');
+// From the box into the list. The people suggested under it take their keys first.
+listHead?.addEventListener('keydown', (event) => {
+  const { key, target } = event;
+  // The first Escape empties the box.
+  const leaves = key === 'Enter' || key === 'ArrowDown' || (key === 'Escape' && queryBox.value === '');
+  if (target !== queryBox || !leaves) return;
+  event.preventDefault();
+  if (key !== 'Enter') focusHome();
+  else
+    searchNow().then(
+      () => focusHome(),
+      () => {},
+    );
+});
 listHead?.addEventListener('focusin', paintSearchButtons);
 // Once the keyboard has landed: a press on one of the buttons must not hide it under the pointer.
 listHead?.addEventListener('focusout', () =>

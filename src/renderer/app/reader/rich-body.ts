@@ -13,6 +13,8 @@ const RICH_TAGS: ReadonlySet<string> = new Set(
   ].flatMap((tags) => tags.split(' ')),
 );
 
+const SIDED_TAGS: ReadonlySet<string> = new Set(['ul', 'ol', 'li', 'blockquote', 'table']);
+
 const DEEPEST = 64;
 
 /** Builds a stranger's formatted message out of plain data. What is not on the list leaves no trace. */
@@ -33,6 +35,8 @@ export function buildRich(into: Element, nodes: RichNode[], message: ReadMessage
 function richElement({ tag, attrs, children }: RichElement): HTMLElement {
   if (tag === 'a' && attrs.href) return mailLink(String(attrs.href));
   const element = document.createElement(tag);
+  // Their marks stand on the side from which they are written.
+  if (SIDED_TAGS.has(tag)) element.dir = 'auto';
   for (const name of ['colspan', 'rowspan']) if (attrs[name]) element.setAttribute(name, String(attrs[name]));
   // A selector for this would look through every table again for each of its cells.
   if (tag === 'table' && hasHeadings(children)) element.className = 'figures';

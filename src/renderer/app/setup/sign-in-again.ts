@@ -1,6 +1,7 @@
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { nothingWrong } from '../../kit/failure.ts';
+import { sayShort } from '../../kit/notices.ts';
 import { fetchTheRest, syncNow } from '../fetching/get-mail.ts';
 import { closeThePasswordBox, openThePasswordBox, passwordFor } from '../rail/mailbox-alert.ts';
 import { paintAccounts } from '../rail/mailboxes.ts';
@@ -27,7 +28,10 @@ async function savePassword(): Promise<void> {
     if (passwordFor === id) closeThePasswordBox();
     await itWorksAgain(id);
   } catch (failure) {
-    if (passwordFor === id) line.textContent = messageOf(failure);
+    if (passwordFor !== id) return;
+    sayShort(line, messageOf(failure));
+    // In a low window the notices scroll.
+    line.scrollIntoView({ block: 'nearest' });
   } finally {
     save.disabled = false;
   }
