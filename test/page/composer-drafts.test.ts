@@ -118,7 +118,7 @@ test('words that could not be written on closing are told, and kept until they c
   const isTold = () => live.until(({ $ }) => !$('sync-alert').hidden);
   await isTold();
   // Get mail takes every alert away.
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   await isTold();
   await fillDisk(false);
   await write(live);

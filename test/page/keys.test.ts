@@ -180,7 +180,7 @@ test('the right-click menu acts on the row that was pointed at, wherever it is b
     'INBOX',
     `From: new@example.net\r\nSubject: Just in\r\nMessage-ID: <new@x>\r\nDate: ${date}\r\n\r\nHello`,
   );
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   await live.until(({ items }) => items[0]?.subject === 'Just in');
 
   // "Move to Trash" is the last item.

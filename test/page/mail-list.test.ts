@@ -61,7 +61,7 @@ test('two hundred rows are redrawn under the pointer, the keyboard and the picks
   assert.deepEqual([before.subject, before.focused, before.picked], ['Letter 109', true, ['Letter 119', 'Letter 117']]);
 
   live.imap.deliver('INBOX', letter(500));
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   await live.until(({ items }) => items[0]?.subject === 'Letter 500');
   assert.deepEqual(await places(), before);
 });

@@ -121,7 +121,7 @@ test('a question asked in one mailbox is not answered in the next, nor for anoth
     await live.run(() => (globalThis as unknown as { yes: HTMLElement }).yes.click());
     assert.equal(await live.run(({ $ }) => $('ask-bar').hidden), true);
   }
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   assert.equal(inTrash(), held);
 });
 
@@ -139,12 +139,12 @@ test('a new password goes to the mailbox it was typed for, though another one is
   const alert = () => live.run(({ $ }) => ($('mailbox-alert').hidden ? null : $('mailbox-alert-text').textContent));
 
   await live.run(({ switchAccount }) => switchAccount(2));
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   assert.equal(await alert(), `${second} is not fetching mail`);
   await live.run(({ $ }) => $('mailbox-alert-fix').click());
   refused.add(ANN);
   await live.run(({ switchAccount }) => switchAccount(1));
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   assert.equal(await alert(), '2 mailboxes are not fetching mail');
   await live.run(({ $ }) => {
     ($('mailbox-alert-pass') as HTMLInputElement).value = 'new';

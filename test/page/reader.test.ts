@@ -12,7 +12,7 @@ async function arrive(live: LivePage, from: string, subject: string, body: strin
     'INBOX',
     `${top}\r\nMessage-ID: <${encodeURIComponent(subject)}@x.example>\r\n${headers}\r\n${body}`,
   );
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
 }
 
 async function open(live: LivePage, subject: string): Promise<void> {

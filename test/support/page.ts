@@ -92,6 +92,12 @@ export class LivePage implements AsyncDisposable {
     await until(async () => Boolean(await this.run(holds, ...given)), `the page: ${holds}`);
   }
 
+  /** Presses "Get mail" once nothing else is being fetched: it would bring nothing then. */
+  async getMail(): Promise<void> {
+    await until(() => this.program.run(({ frame }) => frame.mailbox?.syncing.size === 0), 'the fetch before');
+    await this.run(({ syncNow }) => syncNow());
+  }
+
   /** Presses a key as a person does: "Enter", or "Control+Enter". Answers once the page has dealt with it. */
   async press(keys: string): Promise<void> {
     const modifiers = keys.split('+');
