@@ -43,14 +43,12 @@ async function compare(
   { accountId, folder, uidvalidity, ...part }: Omit<ServerAnswer, 'messages' | 'whole'>,
 ): Promise<Pick<Reconciled, 'unheld' | 'changed'>> {
   const all: Pick<Reconciled, 'unheld' | 'changed'> = { unheld: [], changed: 0 };
-  const told = messages
-    .filter(({ uid }) => uid > part.after && uid <= part.to)
-    .map(({ uid, flags }) => ({ uid, flags: JSON.stringify(flags) }));
   let { after } = part;
   for (let next = 0; after < part.to; ) {
-    const slice = told.slice(next, next + SLICE);
-    const to = slice.length < SLICE ? part.to : (slice.at(-1)?.uid ?? part.to);
-    const asked = { accountId, folder, uidvalidity, after, to, messages: slice, whole, askedAt: part.askedAt };
+    const slice = messages.slice(next, next + SLICE);
+    const to = Math.min(part.to, slice.length < SLICE ? part.to : (slice.at(-1)?.uid ?? part.to));
+    const told = slice.map(({ uid, flags }) => ({ uid, flags: JSON.stringify(flags) }));
+    const asked = { accountId, folder, uidvalidity, after, to, messages: told, whole, askedAt: part.askedAt };
     const compared = await store.reconcile(asked);
     all.unheld.push(...compared.unheld);
     all.changed += compared.changed;

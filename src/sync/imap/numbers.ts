@@ -1,5 +1,4 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { FetchMessageObject } from 'imapflow';
 import { distinctUids } from '../uids.ts';
 import type { Connection, Wording } from './connection.ts';
 
@@ -55,24 +54,21 @@ export async function flagsFrom(
   const failed: Wording = ['FETCH_FAILED', `Could not ask your mail server what has changed in ${folder}.`];
   return connection.ask(failed, async (library) => {
     const exists = library.mailbox ? library.mailbox.exists : 0;
-    const answered = new Map<number, FetchMessageObject>();
+    const answered = new Map<number, { uid?: number; flags?: string[] }>();
     if (exists >= place) {
       // FETCH, not UID FETCH: while it is answered, no message may lose its place (RFC 3501, section 7.4.1).
       const options = changedSince === undefined ? {} : { changedSince: BigInt(changedSince) };
       let read = 0;
-      for await (const message of library.fetch(`${place}:*`, { uid: true, flags: true }, options)) {
+      for await (const { seq, uid, flags } of library.fetch(`${place}:*`, { uid: true, flags: true }, options)) {
         // Of a message that changes meanwhile, the server may speak twice, and then perhaps without its number.
-        answered.set(message.seq, { ...answered.get(message.seq), ...message });
+        answered.set(seq, { ...answered.get(seq), ...(uid && { uid }), ...(flags && { flags: [...flags] }) });
         read += 1;
         if (read % READ_IN_A_TURN === 0) await nextTurn();
       }
     }
     const messages: FlaggedMessage[] = [];
-    const take = (message: FetchMessageObject | undefined) => {
-      if (!message?.uid || !message.flags) return false;
-      messages.push({ uid: message.uid, flags: [...message.flags] });
-      return true;
-    };
+    const take = ({ uid, flags }: { uid?: number; flags?: string[] } = {}) =>
+      uid !== undefined && flags !== undefined && messages.push({ uid, flags });
     if (changedSince !== undefined) {
       for (const message of answered.values()) take(message);
       return { messages, whole: false };

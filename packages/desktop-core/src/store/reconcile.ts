@@ -1,5 +1,6 @@
 import type { MessageKey, Ms } from '../records.ts';
 import { HERE, judgeMissing } from './absent.ts';
+import { settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { withServerFlags } from './marks.ts';
 
@@ -51,6 +52,8 @@ export function reconcile(store: Store, answer: ServerAnswer): Reconciled {
   }
   const missing = whole ? held.filter(({ uid }) => !told.has(uid)) : [];
   for (const { rowid } of missing) judgeMissing(store, rowid);
+  // Left for the next list that is read, it would hold that up.
+  settle(store);
   const known = new Set(held.map(({ uid }) => uid));
   const unheld = messages.map(({ uid }) => uid).filter((uid) => uid > after && uid <= reached && !known.has(uid));
   return { reached, unheld, changed: changed + missing.length };
