@@ -20,7 +20,7 @@ const PROMISED = `
   said sayShort unified wentWrong
   closeComposer composerAccount openComposer openThread paintAccounts paintMailboxAlert paintRail refreshFolders
   refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
-  closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN
+  closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN installUpdate offerUpdate updateLaterFor
   VtrCalendar VtrEditor VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState
 `
   .trim()

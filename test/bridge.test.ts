@@ -33,7 +33,9 @@ const ASKED = `
   saveAttachment saveAllAttachments previewAttachment exportMessage exportFolder importMail openMessageWindow
   printMessage
 
-  storeStatus launchAtLogin setLaunchAtLogin emailApp chooseEmailApp neverAskEmailApp`;
+  storeStatus launchAtLogin setLaunchAtLogin emailApp chooseEmailApp neverAskEmailApp
+
+  checkForUpdate getUpdate runUpdate`;
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt

@@ -1,7 +1,8 @@
 import type { CrashReporter, Store } from '@veltrane/desktop-core';
 import type { ContextHint } from '../bridge/operations/context-hint.ts';
 import type { BrowserWindow } from '../shell/index.ts';
-import type { Service, WaitingUpdate } from './services.ts';
+import type { Service } from './services.ts';
+import type { WaitingUpdate } from './updates/moments.ts';
 import type { Push } from './windows/push.ts';
 
 /**

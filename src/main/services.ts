@@ -1,5 +1,4 @@
 import type { Store } from '@veltrane/desktop-core';
-import type { UpdateStatus } from '../bridge/operations/app.ts';
 import { buildMailbox } from './build-mailbox.ts';
 import { Calendar } from './calendar/index.ts';
 import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
@@ -10,14 +9,15 @@ import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
 import * as printFolders from './printpreview/folders.ts';
 import { Subscriptions, type SubscriptionsOptions } from './subscriptions/index.ts';
+import { Updater, type UpdaterOptions } from './updates/check.ts';
 import { Hello, type HelloOptions } from './updates/hello.ts';
+import { UpdateMoments } from './updates/moments.ts';
 import * as contextmenu from './windows/contextmenu.ts';
 import { installMenu } from './windows/menu.ts';
 
 /**
  * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame
- * calls, and answer the truth about a program without them: no mailboxes, no tray icon, nothing to install. Whoever
- * builds one puts it on its line; `frame` and the operations then see its own type.
+ * calls. Whoever builds one puts it on its line; `frame` and the operations then see its own type.
  */
 export const services = {
   mailbox: buildMailbox,
@@ -27,26 +27,8 @@ export const services = {
   reminders: (options: RemindersOptions): Reminders => new Reminders(options),
   subscriptions: (options: SubscriptionsOptions): Subscriptions => new Subscriptions(options),
 
-  updater: ({ currentVersion }: UpdaterOptions): Updater => ({
-    start() {},
-    stop() {},
-    sweep() {},
-    status: () => ({
-      currentVersion,
-      platform: null,
-      enabled: false,
-      at: null,
-      state: 'disabled',
-      detail: 'no release key pinned in this build',
-      found: null,
-    }),
-  }),
-  updateMoments: (): UpdateMoments => ({
-    fetchQuietly() {},
-    waitingAtStart: () => null,
-    putInWaiting() {},
-    holdsQuit: () => false,
-  }),
+  updater: (options: UpdaterOptions): Updater => new Updater(options),
+  updateMoments: (): UpdateMoments => new UpdateMoments(),
   hello: (options: HelloOptions): Hello => new Hello(options),
 
   notifier: (options: NotifierOptions): Notifier => new Notifier(options),
@@ -64,37 +46,4 @@ type Log = (...words: unknown[]) => void;
 interface StoreOptions {
   store: Store;
   log: Log;
-}
-
-interface Running {
-  /** Only arms timers. */
-  start(): void;
-  stop(): void;
-}
-
-interface UpdaterOptions {
-  currentVersion: string;
-  log: Log;
-  onFound: (version: string) => void;
-}
-
-export interface Updater extends Running {
-  /** Removes the downloads of earlier runs, except the folder that is still wanted. */
-  sweep(options: { keep: string | null }): void;
-  status(): UpdateStatus;
-}
-
-export interface WaitingUpdate {
-  file: string;
-  folder: string;
-  version: string;
-}
-
-export interface UpdateMoments {
-  fetchQuietly(): void;
-  /** What an earlier run fetched, verified again. */
-  waitingAtStart(): WaitingUpdate | null;
-  putInWaiting(): void;
-  /** Starts a fetched installer as the program closes, at most once a run; true when it stopped this quit for that. */
-  holdsQuit(event: { preventDefault(): void }): boolean;
 }

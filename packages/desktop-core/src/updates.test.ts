@@ -1,28 +1,11 @@
 import assert from 'node:assert/strict';
-import { createHash, generateKeyPairSync, sign } from 'node:crypto';
+import { generateKeyPairSync } from 'node:crypto';
 import type { RequestListener } from 'node:http';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { loopbackServer } from './test-support/loopback-server.ts';
-import { checkForUpdate, downloadUpdate, type UpdateManifest, verifyManifest, verifyPayload } from './updates.ts';
-
-const keys = generateKeyPairSync('ed25519');
-const publicKey = keys.publicKey.export({ type: 'spki', format: 'pem' }).toString();
-const installer = Buffer.from('the installer');
-
-function notice(more: object = {}): UpdateManifest {
-  const members = {
-    platform: 'linux' as const,
-    sha256: createHash('sha256').update(installer).digest('hex'),
-    size: installer.length,
-    url: 'https://example.org/setup',
-    version: '1.10.0',
-    ...more,
-  };
-  const sorted = Object.fromEntries(Object.entries(members).sort());
-  const signature = sign(null, Buffer.from(JSON.stringify(sorted)), keys.privateKey).toString('base64');
-  return { signature, ...members };
-}
+import { installer, notice, publicKey } from './test-support/release.ts';
+import { checkForUpdate, downloadUpdate, verifyManifest, verifyPayload } from './updates.ts';
 
 const refusal = (code: string) => ({ name: 'UpdateVerificationError', code });
 

@@ -19,7 +19,7 @@ import { type SendingOperations, sendingOperations } from './sending.ts';
 import type { SetupOperations } from './setup.ts';
 import type { ShapesOf } from './shapes.ts';
 import { type ThisComputerOperations, thisComputerOperations } from './this-computer.ts';
-import type { UpdateOperations } from './updates.ts';
+import { type UpdateOperations, updateOperations } from './updates.ts';
 import { type WindowOperations, windowOperations } from './windows.ts';
 
 // What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
@@ -44,14 +44,15 @@ export interface Operations
     FetchingOperations,
     ReadingOperations,
     SendingOperations,
-    ThisComputerOperations {}
+    ThisComputerOperations,
+    UpdateOperations {}
 
 /**
  * Families whose service is still to come. Pages and handlers can be written against them, but no page is given them
  * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
  * family's shapes just below and for its handlers one folder up.
  */
-export interface AwaitedOperations extends AddressBookOperations, AiOperations, SetupOperations, UpdateOperations {}
+export interface AwaitedOperations extends AddressBookOperations, AiOperations, SetupOperations {}
 
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
@@ -70,6 +71,7 @@ export const operations: ShapesOf<Operations> = {
   ...readingOperations,
   ...sendingOperations,
   ...thisComputerOperations,
+  ...updateOperations,
 };
 
 export type OperationName = keyof Operations;

@@ -8,6 +8,7 @@ type Modules = [
   typeof import('../../renderer/kit/failure.ts'),
   typeof import('../../renderer/kit/neighbours.ts'),
   typeof import('../../renderer/kit/notices.ts'),
+  typeof import('../../renderer/kit/update-offer.ts'),
   typeof import('../../renderer/app/published.ts'),
   typeof import('../../renderer/app/row-keys.ts'),
   typeof import('../../renderer/app/settings.ts'),

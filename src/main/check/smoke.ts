@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Store } from '@veltrane/desktop-core';
 import { app } from '../../shell/index.ts';
 import { ACCOUNT_SERVICE } from '../config.ts';
+import { Updater } from '../updates/check.ts';
 import { Hello } from '../updates/hello.ts';
 import { Report } from './report.ts';
 import { INBOX } from './seed-messages.ts';
@@ -15,6 +16,7 @@ export async function smokeTest(): Promise<number> {
   const report = new Report();
   try {
     checkStore(report);
+    checkUpdater(report);
     await checkHello(report);
   } catch (failure) {
     report.threw(failure);
@@ -47,6 +49,14 @@ function checkStore(report: Report): void {
 
   store.close();
   removeFiles();
+}
+
+function checkUpdater(report: Report): void {
+  const updater = new Updater({ currentVersion: app.getVersion() });
+  updater.start();
+  const { state } = updater.status();
+  updater.stop();
+  report.say(state !== 'disabled', 'updates are on, because a release key is pinned', state);
 }
 
 async function checkHello(report: Report): Promise<void> {

@@ -3,7 +3,7 @@ import { app, clipboard } from '../../shell/index.ts';
 import { openExternally } from '../desktop/open-externally.ts';
 import { built } from '../frame.ts';
 import { storePath } from '../places.ts';
-import { autoOn } from '../updates/autoupdate.ts';
+import { autoOn } from '../updates/waiting.ts';
 import type { HandlersOf } from './handlers.ts';
 
 export const appHandlers: HandlersOf<AppOperations> = {

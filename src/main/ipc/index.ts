@@ -33,6 +33,7 @@ import { printWindowHandlers } from './print-window.ts';
 import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
 import { thisComputerHandlers } from './this-computer.ts';
+import { updateHandlers } from './updates.ts';
 import { windowHandlers } from './windows.ts';
 
 const handlers: HandlersOf<Operations> = {
@@ -52,6 +53,7 @@ const handlers: HandlersOf<Operations> = {
   ...readingHandlers,
   ...sendingHandlers,
   ...thisComputerHandlers,
+  ...updateHandlers,
 };
 
 /** Every channel of the program. None is registered anywhere else. */

@@ -2,6 +2,7 @@ import { messageOf } from '../kit/call.ts';
 import { wentWrong } from '../kit/failure.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
+import { noteUpdate, offerUpdate } from '../kit/update-offer.ts';
 import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
 import { noteStore } from './composer/notes.ts';
@@ -26,6 +27,8 @@ export function listenForPushes(): void {
     openComposer(link ? { ...fields, text: body } : {});
   });
   vtr.onMenuSettings(openSettings);
+  vtr.onUpdateReady(offerUpdate);
+  vtr.onUpdateNote(noteUpdate);
   vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));
   vtr.onShowMeeting((meeting) => void showMeeting(meeting));
   vtr.onMailArrived(({ fetched }) => {

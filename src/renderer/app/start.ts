@@ -5,6 +5,7 @@ import { focusHome } from '../kit/focus.ts';
 import { clampListWidth, vtrSayGrips } from '../kit/grips.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref, savePref } from '../kit/preferences.ts';
+import { showUpdateLine } from '../kit/update-offer.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
 import { readSignOff } from './composer/mailbox-in-hand.ts';
 import { refreshRecovery } from './composer/recovery.ts';
@@ -87,6 +88,7 @@ async function showMail(): Promise<void> {
     if (document.activeElement === document.body) focusHome({ focusVisible: false });
   }
   void askToBeTheEmailApp();
+  void showUpdateLine();
 }
 
 async function takeFirstMailbox(): Promise<void> {

@@ -45,6 +45,7 @@ export const SHORT: readonly (readonly [beginning: string, line: string])[] = [
   ['Automatic updates are switched off in this', 'This build doesn’t update itself — it isn’t signed yet.'],
   ['You are on the latest version. No newer rel', 'You are on the latest version.'],
   ['An update was offered but refused because i', 'An update failed our safety checks, so it was refused.'],
+  ['On this system a new version is installed', 'Here a new version comes from the website.'],
   ['Saved. This copy will say hello when it ope', 'Saved. This copy will say hello when it opens.'],
   ['Quiet hours are off — both need to be a who', 'Quiet hours are off — use whole hours from 0 to 23.'],
   ['That one has been let go — it is not there', 'That one has gone — it can’t be put back.'],
