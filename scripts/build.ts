@@ -21,7 +21,7 @@ const PROMISED = `
   closeComposer composerAccount openComposer openThread paintAccounts paintMailboxAlert paintRail refreshFolders
   refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
   closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN installUpdate offerUpdate updateLaterFor
-  VtrCalendar VtrEditor VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState
+  VtrCalendar VtrContacts VtrEditor VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState
 `
   .trim()
   .split(/\s+/);

@@ -204,6 +204,60 @@ const CALENDAR: readonly View[] = [
   ],
 ];
 
+/** Everybody the mailbox writes with, and some with more to them. */
+const fillBook = (live: LivePage) =>
+  live.run(async ({ $, call, VtrCalendar, VtrContacts }) => {
+    await VtrCalendar.showView('contacts');
+    $('c-seed').click();
+    while ($('c-msg').hidden || !$('c-msg').textContent.startsWith('Added')) await new Promise(requestAnimationFrame);
+    const save = (fullName: string, fields: [kind: 'email' | 'tel' | 'adr' | 'url', value: string, label?: string][]) =>
+      call(
+        vtr.saveContact({
+          id: null,
+          fullName,
+          organisation: 'Harbour Works',
+          title: 'Head of operations',
+          note: 'Prefers the phone.\nOut on Fridays.',
+          fields: fields.map(([kind, value, label = null]) => ({ kind, value, label })),
+        }),
+      );
+    const { id } = await save('Clara Whitcombe-Featherstonehaugh', [
+      ['email', 'clara@harbour.example', 'Work'],
+      ['email', 'clara.whitcombe-featherstonehaugh@a-rather-long-domain.example'],
+      ['tel', '+44 20 7946 0958', 'Mobile'],
+      ['adr', 'Pier 4, 22 High Street, Harbour Town, HT1 4ZZ, United Kingdom'],
+      ['url', 'https://harbour.example/people/clara'],
+    ]);
+    const phoneOnly = await save('Old Tom', [['tel', '01632 960 001']]);
+    await save('Emma at work', [['email', 'emma.torres@northwind.example']]);
+    await call(vtr.saveGroup({ id: null, name: 'The board', memberIds: [id, phoneOnly.id] }));
+    await call(vtr.saveGroup({ id: null, name: 'Friends from the sailing club' }));
+    await VtrContacts.refreshPeople();
+    await VtrContacts.showPerson(id);
+  });
+
+const PEOPLE: readonly View[] = [
+  ['people-empty', (live) => live.run(({ VtrCalendar }) => VtrCalendar.showView('contacts'))],
+  ['people', fillBook],
+  [
+    'people-edit',
+    inTurn(press('[data-action="edit-person"]'), (live) => live.until(({ $ }) => !$('contact-editor').hidden)),
+  ],
+  ['people-new', inTurn(closeCard, press('#c-new'))],
+  [
+    'people-group',
+    inTurn(closeCard, press('#c-groups .rail-item:last-child'), (live) =>
+      live.until(({ $ }) => $('c-card').querySelector('#c-group-write') !== null),
+    ),
+  ],
+  ['people-same', inTurn(press('#c-dupes-go'), press('#c-card .dupe-row button'))],
+  [
+    'people-nobody',
+    inTurn(type('c-search', 'giraffe'), (live) => live.until(({ $ }) => $('c-list').textContent.includes('Nobody'))),
+  ],
+  ['people-naming-group', press('#c-group-add')],
+];
+
 /** The server takes the password no more. */
 async function refuse(live: LivePage): Promise<void> {
   live.imap.accept = () => 'Invalid credentials';
@@ -252,5 +306,9 @@ if (anyWanted(...WITH_MAIL, ...TWO_MAILBOXES)) {
 if (anyWanted(...CALENDAR)) {
   await using live = await LivePage.withMail();
   await photograph(live, CALENDAR);
+}
+if (anyWanted(...PEOPLE)) {
+  await using live = await LivePage.withMail();
+  await photograph(live, PEOPLE);
 }
 console.log(`The pictures are in ${FOLDER}.`);

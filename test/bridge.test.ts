@@ -12,6 +12,9 @@ const ASKED = `
   excludeOccurrence zones searchEvents exportEvent importCalendar sendInvitations cancelMeeting applyReply
   applyCancellation invitationState repliesWaiting recordWaitingReplies forgetInvited
 
+  contactBooks findContacts contact saveContact removeContact contactGroups groupMembers saveGroup removeGroup addToGroup
+  removeFromGroup duplicateContacts mergeContacts seedContacts importContacts exportContacts
+
   feeds subscribe unsubscribe renameFeed feedRefreshEvery refreshFeed
 
   about pendingReports discardReports copyText openLink
@@ -39,7 +42,8 @@ const ASKED = `
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt
-  onShowMeeting onCalendarChanged onMailArrived onFetchTrouble onSyncProgress onDraftTrouble onAttached`;
+  onShowMeeting onCalendarChanged onMailArrived onFetchTrouble onSyncProgress onDraftTrouble onAttached
+  onBookProgress`;
 
 const namesIn = (text: string): string[] => text.trim().split(/\s+/);
 

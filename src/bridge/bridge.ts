@@ -35,6 +35,7 @@ const subscriptions: Subscriptions = {
   onFetchTrouble: (callback) => hear('vtr:fetch-trouble', (why) => callback(text(why))),
   onSyncProgress: (callback) => hear('vtr:sync-progress', callback),
   onDraftTrouble: (callback) => hear('vtr:draft-trouble', (trouble) => callback(trouble ?? {})),
+  onBookProgress: (callback) => hear('vtr:book-progress', (share) => callback(Number(share))),
   onAttached(callback) {
     const attached = hear('vtr:attached', (account) => callback({ ok: true, ...account }));
     const failed = hear('vtr:attach-failed', (refusal) => callback({ ok: false, ...refusal }));

@@ -2,6 +2,7 @@ import type { Store } from '@veltrane/desktop-core';
 import { buildMailbox } from './build-mailbox.ts';
 import { Calendar } from './calendar/index.ts';
 import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
+import { Contacts } from './contacts/index.ts';
 import { Notifier, type NotifierOptions } from './desktop/notifier.ts';
 import { promoteOnce } from './desktop/promote.ts';
 import { MailTray, type TrayActions } from './desktop/tray.ts';
@@ -22,7 +23,7 @@ import { installMenu } from './windows/menu.ts';
 export const services = {
   mailbox: buildMailbox,
   calendar: (options: StoreOptions): Calendar => new Calendar(options),
-  contacts: (_: StoreOptions): object => ({}),
+  contacts: (options: StoreOptions): Contacts => new Contacts(options),
   drafts: (options: Omit<DraftsOptions, 'attachments'>): Drafts => new Drafts({ ...options, attachments: attach }),
   reminders: (options: RemindersOptions): Reminders => new Reminders(options),
   subscriptions: (options: SubscriptionsOptions): Subscriptions => new Subscriptions(options),

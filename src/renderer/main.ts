@@ -12,6 +12,7 @@ import './app/published.ts';
 import './app/setup/sign-in-again.ts';
 import './app/triage/bulk.ts';
 import './calendar/index.ts';
+import './contacts/index.ts';
 import { placeSavedReplies } from './app/composer/saved-replies.ts';
 import { start } from './app/start.ts';
 import { wireViewTabs } from './calendar/views.ts';

@@ -3,6 +3,7 @@ const LINE_BYTES = 75;
 
 /** Ends the line, and breaks it where it is too long. Never inside a character: some readers decode each line by itself. */
 export function fold(line: string): string {
+  if (/^[\x00-\x7f]*$/.test(line)) return foldBytes(line);
   let folded = '';
   let bytes = 0;
   for (const character of line) {
@@ -16,4 +17,11 @@ export function fold(line: string): string {
     bytes += width;
   }
   return `${folded}\r\n`;
+}
+
+/** A photograph is one line of millions of letters. */
+function foldBytes(line: string): string {
+  const pieces = [line.slice(0, LINE_BYTES)];
+  for (let at = LINE_BYTES; at < line.length; at += LINE_BYTES - 1) pieces.push(line.slice(at, at + LINE_BYTES - 1));
+  return `${pieces.join('\r\n ')}\r\n`;
 }

@@ -18,11 +18,11 @@ const HOSTILE: Record<string, () => unknown> = {
       `BEGIN:VCALENDAR\nBEGIN:VTIMEZONE\nTZID:Mine\n${zone}END:VTIMEZONE\n${events.join('')}END:VCALENDAR\n`,
     );
   },
-  'a contact with 40,000 telephone numbers, written out again': () => {
+  'a contact with 40,000 telephone numbers, written out again': async () => {
     const numbers = Array.from({ length: 40_000 }, (_, index) => `TEL:${index}\n`);
     const store = new Store(':memory:');
-    store.importVcards(1, `BEGIN:VCARD\nFN:Ann\n${numbers.join('')}END:VCARD\n`);
-    const cards = store.exportVcards(null);
+    await store.importVcards(1, `BEGIN:VCARD\nFN:Ann\n${numbers.join('')}END:VCARD\n`);
+    const cards = await store.exportVcards(null);
     store.close();
     assert.match(cards, /TEL:39999/);
   },
@@ -38,9 +38,9 @@ const HOSTILE: Record<string, () => unknown> = {
 };
 
 for (const [what, read] of Object.entries(HOSTILE)) {
-  test(`${what}, is read in no time`, () => {
+  test(`${what}, is read in no time`, async () => {
     const started = process.threadCpuUsage();
-    read();
+    await read();
     assert.ok(process.threadCpuUsage(started).user < 2_000_000);
   });
 }

@@ -82,6 +82,9 @@ export interface ContactField {
   value: string;
 }
 
+/** A person as lists need them: an imported card can hold a photograph. */
+export type ListedContact = Omit<ContactRow, 'raw_vcard'>;
+
 export interface ContactRow {
   id: number;
   book_id: number;

@@ -1,10 +1,10 @@
-import type { ContactField, ContactRow } from '@veltrane/desktop-core/records';
+import type { ContactField, ContactRow, ListedContact } from '@veltrane/desktop-core/records';
 import { idOrNull, ifSent, listOf, number, record, type ShapesOf, text, textOrNull, wordOf } from './shapes.ts';
 
 export type ContactOrder = 'name' | 'surname' | 'company' | 'changed';
 
 export interface ContactSearchResult {
-  people: ContactRow[];
+  people: ListedContact[];
   /** Everybody who matches, shown or not. */
   total: number;
   shownAtMost: number;
@@ -113,7 +113,8 @@ export interface AddressBookOperations {
   exportContacts(bookId?: number | null): { saved: true; path: string; cards: number } | { cancelled: true };
 }
 
-const MOST_FIELDS = 50;
+/** Far more than any card holds: saving a person must not cost them a number. */
+const MOST_FIELDS = 1000;
 
 const contactField = record<ContactField>({
   kind: wordOf(['email', 'tel', 'adr', 'url'], 'email'),

@@ -1,5 +1,5 @@
 import { type ActionOperations, actionOperations } from './actions.ts';
-import type { AddressBookOperations } from './address-book.ts';
+import { type AddressBookOperations, addressBookOperations } from './address-book.ts';
 import type { AiOperations } from './ai.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type CalendarOperations, calendarOperations } from './calendar.ts';
@@ -30,6 +30,7 @@ import { type WindowOperations, windowOperations } from './windows.ts';
 
 export interface Operations
   extends ActionOperations,
+    AddressBookOperations,
     AppOperations,
     CalendarOperations,
     DraftOperations,
@@ -52,10 +53,11 @@ export interface Operations
  * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
  * family's shapes just below and for its handlers one folder up.
  */
-export interface AwaitedOperations extends AddressBookOperations, AiOperations, SetupOperations {}
+export interface AwaitedOperations extends AiOperations, SetupOperations {}
 
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
+  ...addressBookOperations,
   ...appOperations,
   ...calendarOperations,
   ...draftOperations,

@@ -15,6 +15,8 @@ export interface Pushes {
   /** Why mail cannot be stored any more, although nobody asked for any. */
   'vtr:fetch-trouble': string;
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
+  /** How much of a contacts file has been read, or of a mailbox looked through for people: 0 to 1. */
+  'vtr:book-progress': number;
   /** A draft could not be written, or after that everything is. */
   'vtr:draft-trouble': { saving: false; message: string } | { saving: true };
   'vtr:attached': { kind: string };
@@ -50,5 +52,6 @@ export interface Subscriptions {
   onFetchTrouble: Subscribe<string>;
   onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
   onDraftTrouble: Subscribe<{ saving?: boolean; message?: string }>;
+  onBookProgress: Subscribe<number>;
   onAttached: Subscribe<AttachResult>;
 }

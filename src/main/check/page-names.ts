@@ -1,5 +1,6 @@
 type Modules = [
   typeof import('../../renderer/calendar/index.ts'),
+  typeof import('../../renderer/contacts/index.ts'),
   typeof import('../../renderer/kit/addresses.ts'),
   typeof import('../../renderer/kit/brief.ts'),
   typeof import('../../renderer/kit/ask.ts'),

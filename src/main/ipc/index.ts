@@ -17,6 +17,7 @@ import { pageUrl } from '../../shell/pages.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { actionHandlers } from './actions.ts';
+import { addressBookHandlers } from './address-book.ts';
 import { appHandlers } from './app.ts';
 import { calendarHandlers } from './calendar.ts';
 import { draftHandlers } from './drafts.ts';
@@ -38,6 +39,7 @@ import { windowHandlers } from './windows.ts';
 
 const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
+  ...addressBookHandlers,
   ...appHandlers,
   ...calendarHandlers,
   ...draftHandlers,

@@ -18,8 +18,11 @@ const MOST_FROM_BOOK = 50;
 const DAY_MS = 86_400_000;
 /** Being in the address book is worth about a fortnight. */
 const IN_THE_BOOK = 65;
-/** Machines, as they are named before the "@". Nobody means to write to them. */
-const NEVER_SUGGEST = /(?:^|[-_.+])(?:no|do[-_.]?not)[-_.]?reply(?:$|[-_.+])|^(?:bounce|mailer-daemon|postmaster)$/i;
+/** Machines, as they are named before the "@". */
+const MACHINE = /(?:^|[-_.+])(?:no|do[-_.]?not)[-_.]?reply(?:$|[-_.+])|^(?:bounce|mailer-daemon|postmaster)$/i;
+
+/** Nobody means to write to these. */
+export const isMachine = (address: string): boolean => MACHINE.test(address.slice(0, address.lastIndexOf('@')));
 
 /** People to write to, best first: when they were last in touch decides, how often breaks near ties. */
 export function contacts(mailbox: Mailbox, accountId: number, prefix: string, limit: number): AddressSuggestion[] {
@@ -52,12 +55,7 @@ class People {
   note(written: string, date: number | null, count: number): Tally | null {
     const display = written.trim();
     const address = bareAddress(display);
-    if (
-      !address.includes('@') ||
-      this.#own.has(address) ||
-      NEVER_SUGGEST.test(address.slice(0, address.lastIndexOf('@')))
-    )
-      return null;
+    if (!address.includes('@') || this.#own.has(address) || isMachine(address)) return null;
     const tally = this.tallies.get(address) ?? { display, count: 0, last: 0, inBook: false };
     tally.count += count;
     tally.last = Math.max(tally.last, date ?? 0);
@@ -104,7 +102,7 @@ function noteCorrespondents(people: People, { store }: Mailbox, accountId: numbe
 }
 
 function noteAddressBook(people: People, { store }: Mailbox, needle: string): void {
-  for (const person of store.findContacts({ term: needle, limit: MOST_FROM_BOOK })) {
+  for (const person of store.findContacts({ term: needle, limit: MOST_FROM_BOOK }).people) {
     for (const { kind, value } of person.fields) {
       if (kind !== 'email' || value === '') continue;
       const tally = people.note(fromHeader(value, person.display_name), 0, 0);

@@ -1,5 +1,6 @@
+import { $ } from '../kit/elements.ts';
 import { neighbours, type TakeBackOffer } from '../kit/neighbours.ts';
-import { replyTo } from './composer/composer.ts';
+import { openComposer, replyTo } from './composer/composer.ts';
 import { writing } from './composer/state.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
 import { accountId } from './state.ts';
@@ -18,7 +19,15 @@ function offerTakeBack({ entryId, accountId: mailbox, saying, onTakenBack }: Tak
 /** What other views ask of the mail view. */
 export const VtrMail = { refreshOutbox, offerTakeBack };
 
-neighbours.mail = { mailbox: () => accountId, offerTakeBack };
+neighbours.mail = {
+  mailbox: () => accountId,
+  offerTakeBack,
+  writeTo(to) {
+    neighbours.calendar?.showView('mail').catch(() => {});
+    openComposer({ to });
+    $('c-subject').focus();
+  },
+};
 
 // What checks of the running program ask.
 export const vtrOpenRef = openRef;

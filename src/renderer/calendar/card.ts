@@ -1,4 +1,5 @@
 import { VTR_ADDRESSES } from '../kit/addresses.ts';
+import { whileLocked } from '../kit/cards.ts';
 import { $, make } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { cal } from './state.ts';
@@ -64,19 +65,8 @@ export function chooseOrAdd(id: string, value: string, label: string): void {
   picker.value = value;
 }
 
-/** Nothing is pressed twice while the main process works. */
-export function lockCard(locked: boolean): void {
-  for (const part of document.querySelectorAll<HTMLElement>('#event-editor .card > :not(header)')) part.inert = locked;
-}
-
 /** Does one thing to the open event, alone. */
-export async function whileLocked<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-  lockCard(true);
-  try {
-    return await work();
-  } finally {
-    lockCard(false);
-  }
-}
+export const whileEventLocked = <Answer>(work: () => Promise<Answer>): Promise<Answer> =>
+  whileLocked($('event-editor'), work);
 
 export const isEventOpen = (id: number): boolean => cal.editing?.id === id && !$('event-editor').hidden;

@@ -1,9 +1,9 @@
 import type { Occurrence } from '@veltrane/desktop-core/records';
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { type DayKey, dayKeyOf, MINUTE_MS, minutesInto, wallAt } from './dates.ts';
 import { sayOnGrid } from './note.ts';
 import { paint } from './paint.ts';
-import { cal, why } from './state.ts';
+import { cal } from './state.ts';
 
 /** Minutes. A drag goes in such steps, and the shortest meeting it leaves is as long. */
 const SNAP = 15;

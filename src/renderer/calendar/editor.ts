@@ -1,19 +1,11 @@
 import type { AttendeeRow, EventRow } from '@veltrane/desktop-core/records';
 import { call } from '../kit/call.ts';
+import { lockCard } from '../kit/cards.ts';
 import { $ } from '../kit/elements.ts';
 import type { Occurrence } from '../kit/neighbours.ts';
 import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
-import {
-  cardIsSaved,
-  chooseOrAdd,
-  EVENT_FIELDS,
-  EVENT_PICKERS,
-  editorError,
-  eventField,
-  eventPicker,
-  lockCard,
-} from './card.ts';
+import { cardIsSaved, chooseOrAdd, EVENT_FIELDS, EVENT_PICKERS, editorError, eventField, eventPicker } from './card.ts';
 import { localValue, todayKey } from './dates.ts';
 import { disarmEventButtons } from './event-buttons.ts';
 import { paintAnswers, paintWaitingReplies } from './guests.ts';
@@ -66,7 +58,7 @@ export async function openEvent(
     cal.editing.openedEnd = eventField('ev-end').value;
   }
   cardIsSaved();
-  lockCard(false);
+  lockCard($('event-editor'), false);
   editorError('');
   $('event-editor').hidden = false;
   $(isTheirs ? 'event-close' : 'ev-summary').focus();

@@ -9,7 +9,7 @@ import { cal } from './state.ts';
 /** Set after a save that left the guests with an older version. */
 let inviteRests = 'Send invitations';
 
-const people = (): string => {
+const guestsCounted = (): string => {
   const count = guestList().length;
   return counted(count, 'person', 'people');
 };
@@ -26,12 +26,12 @@ function twoPresses(id: string, resting: () => string, asking: () => string): Se
 export const inviteArmed = twoPresses(
   'ev-invite',
   () => inviteRests,
-  () => `Send to ${people()} — press again`,
+  () => `Send to ${guestsCounted()} — press again`,
 );
 export const cancelArmed = twoPresses(
   'ev-cancel-meeting',
   () => 'Cancel and tell guests',
-  () => `Tell ${people()} — press again`,
+  () => `Tell ${guestsCounted()} — press again`,
 );
 export const deleteEventArmed = twoPresses(
   'ev-delete',

@@ -1,10 +1,10 @@
 import type { FeedRecord } from '../../bridge/operations/feeds.ts';
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { $, iconButton, make, onPress, textButton } from '../kit/elements.ts';
 import { SecondPress } from '../kit/second-press.ts';
 import { everyText, feedCaveat, feedStatus, hostOf } from './feed-words.ts';
 import { afterRailChange, onTyped } from './rail.ts';
-import { cal, why } from './state.ts';
+import { cal } from './state.ts';
 
 // The subscriptions as the dialogue lists them, and what can be done to each.
 

@@ -1,12 +1,12 @@
 import type { FeedRecord } from '../../bridge/operations/feeds.ts';
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { $, icon, make } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { feedError, feedLines, paintFeedList, sayFeedStatus } from './feed-list.ts';
 import { whyFailed } from './feed-words.ts';
 import { afterRailChange, calendarRow, colourName, onTyped, readPalette } from './rail.ts';
-import { cal, calendarOf, NO_FEEDS, SUBSCRIBED_KIND, why } from './state.ts';
+import { cal, calendarOf, NO_FEEDS, SUBSCRIBED_KIND } from './state.ts';
 
 /** Reads the subscriptions anew and redraws them wherever they stand. */
 export async function refreshFeeds(): Promise<void> {

@@ -1,10 +1,11 @@
+import { why } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
 import type { Occurrence } from '../kit/neighbours.ts';
 import { beginDrag } from './drag.ts';
 import { openEvent } from './editor.ts';
 import { sayOnGrid } from './note.ts';
 import { pickShownDay } from './paint.ts';
-import { cal, why } from './state.ts';
+import { cal } from './state.ts';
 
 // One listener for each press: what it is on is drawn anew with every change.
 

@@ -1,9 +1,9 @@
 import type { CalendarRow } from '@veltrane/desktop-core/records';
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { $, make, onPress, textButton } from '../kit/elements.ts';
 import { SecondPress } from '../kit/second-press.ts';
 import { paint } from './paint.ts';
-import { cal, SUBSCRIBED_KIND, why } from './state.ts';
+import { cal, SUBSCRIBED_KIND } from './state.ts';
 
 /** The colours that the main process accepts. */
 let palette: string[] = [];

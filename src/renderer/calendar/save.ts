@@ -1,12 +1,12 @@
 import type { EventInput } from '../../bridge/operations/calendar.ts';
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
-import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileLocked } from './card.ts';
+import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
 import { closeEditor } from './editor.ts';
 import { armToTell, deleteEventArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
-import { cal, type EditedEvent, SUBSCRIBED_KIND, why } from './state.ts';
+import { cal, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
 
 const wallOfField = (value: string): string => (value.length === 16 ? `${value}:00` : value);
 const clockMs = (wall: string): number => Date.parse(`${wallOfField(wall)}Z`);
@@ -65,7 +65,7 @@ export async function saveEvent(justThisOne = false): Promise<void> {
       return { address, name: known?.name ?? null, status: known?.partstat ?? 'NEEDS-ACTION' };
     }),
   };
-  const saved = await whileLocked(() => store(event, editing, justThisOne));
+  const saved = await whileEventLocked(() => store(event, editing, justThisOne));
   if (!saved) return;
   await paint();
   const state = editing && (await call(vtr.invitationState(editing.id)).catch(() => null));
@@ -135,7 +135,7 @@ async function endWith(deed: (event: EditedEvent) => Promise<unknown>, otherwise
   const { editing } = cal;
   if (!editing) return;
   try {
-    await whileLocked(() => deed(editing));
+    await whileEventLocked(() => deed(editing));
   } catch (failure) {
     return editorError(why(failure, otherwise));
   }
@@ -157,7 +157,7 @@ $('ev-export').addEventListener('click', async () => {
   const { editing } = cal;
   if (!editing) return;
   try {
-    const answer = await whileLocked(() => call(vtr.exportEvent(editing.id)));
+    const answer = await whileEventLocked(() => call(vtr.exportEvent(editing.id)));
     if ('saved' in answer) editorError(`Saved “${answer.summary}” as a calendar file.`, 'fine');
   } catch (failure) {
     editorError(why(failure, 'That could not be saved.'));

@@ -1,6 +1,5 @@
 import type { AttendeeRow, CalendarRow, Occurrence } from '@veltrane/desktop-core/records';
 import type { FeedsStatus } from '../../bridge/operations/feeds.ts';
-import { messageOf, Refusal } from '../kit/call.ts';
 
 /** The kind of a calendar that is a copy of somebody else's published file. */
 export const SUBSCRIBED_KIND = 'subscribed';
@@ -50,10 +49,6 @@ export const cal = {
   subscribed: new Set<number>(),
   noteTimer: undefined as ReturnType<typeof setTimeout> | undefined,
 };
-
-/** The main process's own sentence, or another where it gave none. */
-export const why = (failure: unknown, otherwise: string): string =>
-  failure instanceof Refusal ? messageOf(failure) : otherwise;
 
 /** Every date of a series shares one event, so the start belongs to the key. */
 export const occurrenceKey = ({ eventId, startsAt }: Pick<Occurrence, 'eventId' | 'startsAt'>): string =>

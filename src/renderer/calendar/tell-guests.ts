@@ -1,12 +1,12 @@
-import { call } from '../kit/call.ts';
+import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { counted } from '../kit/words.ts';
-import { editorError, eventField, isCardChanged, isEventOpen, whileLocked } from './card.ts';
+import { editorError, eventField, isCardChanged, isEventOpen, whileEventLocked } from './card.ts';
 import { cancelArmed, inviteArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
-import { cal, type EditedEvent, why } from './state.ts';
+import { cal, type EditedEvent } from './state.ts';
 
 /** The second press of a button that mails the guests. They are told what is stored, so nothing unsaved may stand here. */
 function pressed(armed: typeof inviteArmed, tell: (event: EditedEvent, mailbox: number) => Promise<unknown>): unknown {
@@ -26,7 +26,7 @@ async function invite(event: EditedEvent, mailbox: number): Promise<void> {
   const title = eventField('ev-summary').value || 'your meeting';
   try {
     const note = eventField('ev-notes').value;
-    const sent = await whileLocked(() => call(vtr.sendInvitations(mailbox, event.id, note)));
+    const sent = await whileEventLocked(() => call(vtr.sendInvitations(mailbox, event.id, note)));
     const isOffered = neighbours.mail?.offerTakeBack({
       entryId: sent.entryId,
       accountId: mailbox,
@@ -53,7 +53,7 @@ async function invite(event: EditedEvent, mailbox: number): Promise<void> {
 async function callMeetingOff(event: EditedEvent, mailbox: number): Promise<void> {
   try {
     const note = eventField('ev-notes').value;
-    const { told, marked } = await whileLocked(() => call(vtr.cancelMeeting(mailbox, event.id, note)));
+    const { told, marked } = await whileEventLocked(() => call(vtr.cancelMeeting(mailbox, event.id, note)));
     const off = marked ? ' The meeting is marked as cancelled.' : '';
     if (isEventOpen(event.id)) {
       editorError(`Queued for ${counted(told, 'guest')}.${off}`, 'fine');
@@ -73,7 +73,7 @@ $('ev-record-replies').addEventListener('click', async () => {
   const id = cal.editing?.id;
   if (id === undefined) return;
   try {
-    const { recorded } = await whileLocked(() => call(vtr.recordWaitingReplies(id)));
+    const { recorded } = await whileEventLocked(() => call(vtr.recordWaitingReplies(id)));
     await refreshGuests();
     editorError(recorded === 1 ? 'One answer recorded.' : `${recorded} answers recorded.`, 'fine');
   } catch (failure) {

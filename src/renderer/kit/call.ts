@@ -22,3 +22,7 @@ export async function call<Data>(request: Promise<ReplyEnvelope<Data>>): Promise
 export const codeOf = (failure: unknown): string => (failure instanceof Refusal ? failure.code : 'ERROR');
 
 export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
+
+/** The main process's own sentence, or another where it gave none. */
+export const why = (failure: unknown, otherwise: string): string =>
+  failure instanceof Refusal ? messageOf(failure) : otherwise;

@@ -27,6 +27,21 @@ export function closeTopCard(): boolean {
   return top !== null;
 }
 
+/** Of a locked card, only the way out can be pressed. */
+export function lockCard(card: HTMLElement, locked: boolean): void {
+  for (const part of card.querySelectorAll<HTMLElement>('.card > :not(header)')) part.inert = locked;
+}
+
+/** Nothing is pressed twice while the main process works on what the card holds. */
+export async function whileLocked<Answer>(card: HTMLElement, work: () => Promise<Answer>): Promise<Answer> {
+  lockCard(card, true);
+  try {
+    return await work();
+  } finally {
+    lockCard(card, false);
+  }
+}
+
 function raiseCard(card: HTMLElement): void {
   const others = coveringCards.filter((other) => other !== card).map(({ style }) => Number(style.zIndex));
   card.style.zIndex = String(Math.max(LOWEST_CARD - 1, ...others) + 1);

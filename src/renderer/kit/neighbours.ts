@@ -28,6 +28,8 @@ interface MailView {
   mailbox(): number | null;
   /** For messages that the composer did not send. False: there is nothing to take back. */
   offerTakeBack(offer: TakeBackOffer): boolean;
+  /** Opens a new message to one address, or to several parted by commas. */
+  writeTo(to: string): void;
 }
 
 interface CalendarView {
@@ -43,6 +45,8 @@ interface CalendarView {
 interface AddressBookView {
   refresh(): Promise<void>;
   showPerson(id: number): Promise<void>;
+  /** Opens the card on which the person is changed or deleted. */
+  editPerson(id: number): Promise<void>;
   /** Null when there is no such person. */
   person(id: number): Promise<{ name: string; address: string | null } | null>;
 }

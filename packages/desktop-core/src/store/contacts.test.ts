@@ -25,7 +25,7 @@ const email = (value: string): ContactField => ({ kind: 'email', label: null, va
 const put = (fullName: string, more: Partial<PutContact> = {}) =>
   store.putContact({ bookId, fullName, fields: [], ...more });
 const names = (order: string, term = '') =>
-  store.findContacts({ term, limit: 10, order }).map((person) => person.display_name);
+  store.findContacts({ term, limit: 10, order }).people.map((person) => person.display_name);
 
 test('a person is found by name, company or address, whatever the capitals, and by plain text only', () => {
   put('Jörg MÜLLER', { organisation: '100% Wool', fields: [email('jm@example.org')] });
@@ -39,10 +39,10 @@ test('a person is found by name, company or address, whatever the capitals, and 
     ['_', 0],
     ['', 2],
   ] as const) {
-    assert.equal(store.findContacts({ term, limit: 10 }).length, count, term);
-    assert.equal(store.countContacts({ term }), count, term);
+    const { people, total } = store.findContacts({ term, limit: 1 });
+    assert.deepEqual([people.length, total], [Math.min(count, 1), count], term);
   }
-  assert.equal(store.countContacts({ term: '', bookId: bookId + 1 }), 0);
+  assert.equal(store.findContacts({ term: '', bookId: bookId + 1, limit: 1 }).total, 0);
 });
 
 test('each order is the one asked for', () => {
@@ -104,24 +104,71 @@ test('a group keeps its members through a rename, and its people outlive it', ()
   assert.ok(store.getContact(ann));
 });
 
-test('a file imported again adds nobody, and an export read elsewhere gives the same people', () => {
+test('a file imported again adds nobody, and an export read elsewhere gives the same people', async () => {
   const file = [
     'BEGIN:VCARD\nVERSION:3.0\nUID:1\nN:Bell;Ann;;;\nFN:Ann Bell\nORG:Acme;Research\nBDAY:1980-02-29\nEND:VCARD\n',
     'BEGIN:VCARD\nVERSION:2.1\nN:Young\nTEL;CELL:123\nEND:VCARD\n',
   ].join('');
-  assert.deepEqual(store.importVcards(bookId, file), { found: 2, added: 2, updated: 0 });
-  assert.deepEqual(store.importVcards(bookId, file), { found: 2, added: 0, updated: 2 });
+  assert.deepEqual(await store.importVcards(bookId, file), { found: 2, added: 2, updated: 0 });
+  assert.deepEqual(await store.importVcards(bookId, file), { found: 2, added: 0, updated: 2 });
   put('Typed; by hand', { fields: [{ kind: 'adr', label: 'Home', value: '1 High St, London' }] });
 
-  const exported = store.exportVcards(null);
+  const exported = await store.exportVcards(null);
   const elsewhere = new Store(join(folder, 'other.db'));
   try {
     const book = elsewhere.contactBooks()[0]?.id ?? 0;
-    assert.deepEqual(elsewhere.importVcards(book, exported), { found: 3, added: 3, updated: 0 });
-    const plain = (from: Store) => from.findContacts({ term: '', limit: 10 }).map((p) => ({ ...p, raw_vcard: null }));
+    assert.deepEqual(await elsewhere.importVcards(book, exported), { found: 3, added: 3, updated: 0 });
+    const plain = (from: Store) =>
+      from.findContacts({ term: '', limit: 10 }).people.map((p) => ({ ...p, raw_vcard: null }));
     assert.deepEqual(plain(elsewhere), plain(store));
-    assert.equal(elsewhere.exportVcards(null), exported);
+    assert.equal(await elsewhere.exportVcards(null), exported);
   } finally {
     elsewhere.close();
   }
+});
+
+test('a newer card brings what changed there, and undoes nothing that was changed here', async () => {
+  const card = (...lines: string[]) => `BEGIN:VCARD\nVERSION:3.0\nUID:ann\n${lines.join('\n')}\nEND:VCARD\n`;
+  const first = card('FN:Ann Bell', 'N:Bell;Ann', 'ORG:Acme', 'TITLE:Baker', 'TEL:1', 'TEL:2', 'EMAIL:ann@example.org');
+  await store.importVcards(bookId, first);
+  const [ann] = store.findContacts({ term: '', limit: 1 }).people;
+  const [one, , address] = ann?.fields ?? [];
+  assert.ok(ann && one && address);
+  const here = { uid: 'ann', raw: store.getContact(ann.id)?.raw_vcard, organisation: 'Acme', title: 'Chief baker' };
+  const work: ContactField = { ...address, label: 'Work' };
+  put('Ann Bell', { ...here, note: 'likes tea', fields: [one, work, { kind: 'tel', label: null, value: '3' }] });
+
+  for (const file of [
+    first,
+    card('FN:Ann Carter', 'ORG:Mill', 'TITLE:Baker', 'TEL:2', 'TEL:4', 'EMAIL:ann@example.org'),
+  ]) {
+    await store.importVcards(bookId, file);
+    const now = store.getContact(ann.id);
+    const numbers = now?.fields.map(({ label, value }) => label ?? value);
+    const isFirst = file === first;
+    assert.deepEqual(
+      [now?.display_name, now?.organisation, now?.title, now?.note, numbers],
+      [
+        ...(isFirst ? ['Ann Bell', 'Acme'] : ['Ann Carter', 'Mill']),
+        ...['Chief baker', 'likes tea', isFirst ? ['1', 'Work', '3'] : ['Work', '3', '4']],
+      ],
+    );
+  }
+});
+
+test('of a large file with photographs, every card is read whole', async () => {
+  const photo = ` ${'QUJD'.repeat(18)}\r\n`.repeat(1000);
+  const cards = Array.from(
+    { length: 40 },
+    (_, index) =>
+      `BEGIN:VCARD\r\nFN:Zoë ${index}\r\nPHOTO;ENCODING=b:\r\n${index % 9 ? '' : photo}TEL:1\r\nEND:VCARD\r\n\r\n`,
+  );
+  const text = `\ufeff${cards.join('')}`;
+  for (const file of [Buffer.from(text), Buffer.from(text, 'utf16le')]) {
+    const shares: number[] = [];
+    const { found } = await store.importVcards(bookId, file, (share) => shares.push(share));
+    assert.deepEqual([found, shares.at(-1), shares.length > 3], [40, 1, true]);
+  }
+  const { people } = store.findContacts({ term: 'Zoë', limit: 99 });
+  assert.deepEqual([people.length, people.every(({ fields }) => fields.length === 1)], [40, true]);
 });

@@ -1,6 +1,16 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import { faultKind } from '../file-faults.ts';
-import type { AttendeeRow, CalendarRow, ContactRow, EventRow, Hash, MessageKey, Ms, Occurrence } from '../records.ts';
+import type {
+  AttendeeRow,
+  CalendarRow,
+  ContactRow,
+  EventRow,
+  Hash,
+  ListedContact,
+  MessageKey,
+  Ms,
+  Occurrence,
+} from '../records.ts';
 import { messageOf } from '../refusal.ts';
 import * as absent from './absent.ts';
 import type { StoredIdentity } from './accounts.ts';
@@ -551,11 +561,11 @@ export class Store {
   contactBooks(): { id: number; name: string }[] {
     return contacts.contactBooks(this);
   }
-  findContacts(a: { term: string; bookId?: number | null; limit: number; order?: string }): ContactRow[] {
+  findContacts(a: { term: string; bookId?: number | null; limit: number; order?: string }): {
+    people: ListedContact[];
+    total: number;
+  } {
     return contacts.findContacts(this, a);
-  }
-  countContacts(a: { term: string; bookId?: number | null }): number {
-    return contacts.countContacts(this, a);
   }
   getContact(id: number): ContactRow | null {
     return contacts.getContact(this, id);
@@ -581,7 +591,7 @@ export class Store {
   groupsFor(contactId: number): { id: number; name: string }[] {
     return contacts.groupsFor(this, contactId);
   }
-  groupMembers(groupId: number): ContactRow[] {
+  groupMembers(groupId: number): ListedContact[] {
     return contacts.groupMembers(this, groupId);
   }
   putContactGroup(g: { bookId: number; uid?: string | null; name: string; memberIds?: number[] }): number {
@@ -596,10 +606,14 @@ export class Store {
   removeFromContactGroup(groupId: number, contactId: number): boolean {
     return contacts.removeFromContactGroup(this, groupId, contactId);
   }
-  importVcards(bookId: number, text: string): { found: number; added: number; updated: number } {
-    return contacts.importVcards(this, bookId, text);
+  importVcards(
+    bookId: number,
+    file: Uint8Array | string,
+    onProgress?: (share: number) => void,
+  ): Promise<{ found: number; added: number; updated: number }> {
+    return contacts.importVcards(this, bookId, file, onProgress);
   }
-  exportVcards(bookId: number | null): string {
+  exportVcards(bookId: number | null): Promise<string> {
     return contacts.exportVcards(this, bookId);
   }
 }

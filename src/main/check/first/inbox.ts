@@ -64,7 +64,8 @@ async function checkPicking(t: CheckTools): Promise<void> {
 }
 
 async function checkRowActions(t: CheckTools): Promise<void> {
-  await t.page(({ $ }) => $('list').querySelector<HTMLElement>('.msg')?.focus());
+  await t.page(({ $ }) => $('list').querySelectorAll<HTMLElement>('.msg')[1]?.focus());
+  t.key('Up');
   // They fade in.
   await t.until(({ $ }) => {
     const strip = $('list').querySelector('.msg .msg-acts');

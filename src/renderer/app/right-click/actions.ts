@@ -76,9 +76,12 @@ async function actOnEvent(name: string, id: string): Promise<void> {
 
 async function actOnPerson(name: string, id: number): Promise<void> {
   const { contacts } = neighbours;
-  if (name !== 'copy-address' && name !== 'copy-name') return contacts?.showPerson(id);
+  if (name === 'open') return contacts?.showPerson(id);
+  // Deleting is confirmed in the editor, never done from a menu.
+  if (name === 'edit' || name === 'delete') return contacts?.editPerson(id);
   const person = await contacts?.person(id).catch(() => null);
   if (!person) return;
+  if (name === 'write') return person.address ? neighbours.mail?.writeTo(person.address) : contacts?.showPerson(id);
   const text = name === 'copy-name' ? person.name : person.address;
   if (text) await copy(text, name === 'copy-name' ? 'Name copied.' : 'Address copied.');
   else said('Nothing to copy — no email address saved for them.');

@@ -1,37 +1,85 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ContactField, ContactRow } from '../../records.ts';
 import { readVcards, writeVcard } from '../../vcard.ts';
+import { cardPieces } from '../../vcard-pieces.ts';
 import type { Store } from '../index.ts';
-import { readContacts, writeContact } from './people.ts';
+import { displayName, type PutContact, readWithCards, writeContact } from './people.ts';
 
-/** People read from the store at a time: with photographs, a whole book of cards is large. */
-const EXPORTED_AT_ONCE = 500;
+/** Letters written out without a pause. */
+const WRITTEN_AT_ONCE = 64 * 1024;
 
-/** Opens its own transaction: a file is taken in whole or not at all. */
-export function importVcards(
+/**
+ * Takes in a contacts file. It goes piece by piece, each in a transaction of its own, so that no window waits for a large
+ * one. Whatever ends it half-way, the same file can be taken in again: nobody is added twice.
+ */
+export async function importVcards(
   store: Store,
   bookId: number,
-  text: string,
-): { found: number; added: number; updated: number } {
-  const cards = readVcards(text);
-  return store.transaction(() => {
-    const known = store.sql('SELECT 1 FROM contacts WHERE book_id = ? AND uid = ?');
-    let added = 0;
-    for (const card of cards) {
-      if (!known.get(bookId, card.uid)) added += 1;
-      writeContact(store, { ...card, bookId });
-    }
-    return { found: cards.length, added, updated: cards.length - added };
-  });
+  file: Uint8Array | string,
+  onProgress: (share: number) => void = () => {},
+): Promise<{ found: number; added: number; updated: number }> {
+  const known = store.sql('SELECT id FROM contacts WHERE book_id = ? AND uid = ?').pluck();
+  let found = 0;
+  let added = 0;
+  for (const { text, share } of cardPieces(file)) {
+    store.transaction(() => {
+      for (const card of readVcards(text)) {
+        found += 1;
+        const [held] = readWithCards(store, [(known.get(bookId, card.uid) as number | undefined) ?? 0]);
+        if (!held) added += 1;
+        if (held?.raw_vcard !== card.raw)
+          writeContact(store, { ...(held ? broughtUpToDate(held, card) : card), bookId });
+      }
+    });
+    onProgress(share);
+    await nextTurn();
+  }
+  return { found, added, updated: found - added };
 }
 
-export function exportVcards(store: Store, bookId: number | null): string {
+type Card = Omit<PutContact, 'bookId'>;
+
+/** What was changed here since the person's last card stays as it is here. All else is as the new card says. */
+function broughtUpToDate(held: ContactRow, card: Card): Card {
+  const [before] = held.raw_vcard === null ? [] : readVcards(held.raw_vcard);
+  const newer = (mine: string | null, was: string | null | undefined, theirs: string | null | undefined) =>
+    (before ? mine === (was ?? null) : theirs) ? (theirs ?? null) : mine;
+  return {
+    ...card,
+    fullName: newer(held.display_name, before && displayName(before), before ? displayName(card) : card.fullName) ?? '',
+    firstName: newer(held.first_name, before?.firstName, card.firstName),
+    lastName: newer(held.last_name, before?.lastName, card.lastName),
+    organisation: newer(held.organisation, before?.organisation, card.organisation),
+    title: newer(held.title, before?.title, card.title),
+    note: newer(held.note, before?.note, card.note),
+    fields: newerFields(held.fields, before?.fields ?? [], card.fields),
+  };
+}
+
+function newerFields(mine: ContactField[], before: ContactField[], theirs: ContactField[]): ContactField[] {
+  const keyOf = ({ kind, value }: ContactField) => `${kind}:${value}`;
+  const [held, old, card] = [mine, before, theirs].map((list) => new Map(list.map((field) => [keyOf(field), field])));
+  const kept = mine.flatMap((field) => {
+    const was = old?.get(keyOf(field));
+    const now = card?.get(keyOf(field));
+    if (!now) return was ? [] : [field];
+    return field.label === (was?.label ?? null) ? [now] : [field];
+  });
+  return [...kept, ...theirs.filter((field) => !held?.has(keyOf(field)) && !old?.has(keyOf(field)))];
+}
+
+export async function exportVcards(store: Store, bookId: number | null): Promise<string> {
   const ids = store
     .sql('SELECT id FROM contacts WHERE book_id = coalesce(?, book_id) ORDER BY book_id, id')
     .pluck()
     .all(bookId) as number[];
   let text = '';
-  for (let start = 0; start < ids.length; start += EXPORTED_AT_ONCE) {
-    const people = readContacts(store, ids.slice(start, start + EXPORTED_AT_ONCE));
-    text += people.map(writeVcard).join('');
+  let pausedAt = 0;
+  for (const id of ids) {
+    text += readWithCards(store, [id]).map(writeVcard).join('');
+    if (text.length - pausedAt < WRITTEN_AT_ONCE) continue;
+    pausedAt = text.length;
+    await nextTurn();
   }
   return text;
 }

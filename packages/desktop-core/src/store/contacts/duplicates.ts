@@ -46,14 +46,13 @@ export function mergeContacts(
     const fields = distinctFields(everybody);
     const notes = distinctNotes(everybody);
     const cards = everybody.map((person) => person.raw_vcard).filter((card) => card !== null);
-    const named = everybody.find((person) => person.first_name || person.last_name);
     const first = (column: 'organisation' | 'title') => everybody.find((person) => person[column])?.[column];
     writeContact(store, {
       bookId: kept.book_id,
       uid: kept.uid,
       fullName: kept.display_name,
-      firstName: named?.first_name,
-      lastName: named?.last_name,
+      firstName: kept.first_name,
+      lastName: kept.last_name,
       organisation: first('organisation'),
       title: first('title'),
       note: notes.join('\n\n'),

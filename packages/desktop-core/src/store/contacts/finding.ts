@@ -1,4 +1,4 @@
-import type { ContactRow } from '../../records.ts';
+import type { ListedContact } from '../../records.ts';
 import type { Store } from '../index.ts';
 import { readContacts } from './people.ts';
 
@@ -19,16 +19,20 @@ interface ContactAsk {
 /** Capitals do not count. Accents do, but sort beside their plain letter, which SQLite cannot do. */
 const names = new Intl.Collator(undefined, { sensitivity: 'accent' });
 
-export function findContacts(store: Store, a: ContactAsk & { limit: number; order?: string }): ContactRow[] {
-  const found = inOrder(matching(store, a), a.order ?? 'name').slice(0, Math.max(a.limit, 0));
-  return readContacts(
-    store,
-    found.map(({ id }) => id),
-  );
-}
-
-export function countContacts(store: Store, a: ContactAsk): number {
-  return matching(store, a).length;
+/** `total` is how many match, of whom the first are given. */
+export function findContacts(
+  store: Store,
+  a: ContactAsk & { limit: number; order?: string },
+): { people: ListedContact[]; total: number } {
+  const found = matching(store, a);
+  const first = firstInOrder(found, a.order ?? 'name', Math.max(a.limit, 0));
+  return {
+    people: readContacts(
+      store,
+      first.map(({ id }) => id),
+    ),
+    total: found.length,
+  };
 }
 
 /** Compared here and not in SQL, which knows the capitals of plain ASCII only: "müller" must find "MÜLLER". */
@@ -57,13 +61,30 @@ function matching(store: Store, { term, bookId = null }: ContactAsk): Candidate[
 }
 
 /** Equal ones by id, so that going back to an order gives exactly the earlier list. */
-function inOrder(people: Candidate[], order: string): Candidate[] {
-  if (order === 'changed') return people.sort((a, b) => b.changed_at - a.changed_at || a.id - b.id);
+function firstInOrder(people: Candidate[], order: string, limit: number): Candidate[] {
+  if (order === 'changed') return people.sort((a, b) => b.changed_at - a.changed_at || a.id - b.id).slice(0, limit);
   const keyOf = order === 'surname' ? surname : order === 'company' ? company : shownName;
-  return people
-    .map((person) => ({ person, key: keyOf(person) }))
-    .sort((a, b) => compareKeys(a.key, b.key) || a.person.id - b.person.id)
+  const compare = (a: Keyed, b: Keyed) => compareKeys(a.key, b.key) || a.person.id - b.person.id;
+  // Comparing names as people sort them is slow, and of thousands only the first are wanted.
+  let first: Keyed[] = [];
+  let last: Keyed | undefined;
+  for (const person of people) {
+    const one = { person, key: keyOf(person) };
+    if (last && compare(one, last) > 0) continue;
+    first.push(one);
+    if (first.length < limit * 2) continue;
+    first = first.sort(compare).slice(0, limit);
+    last = first.at(-1);
+  }
+  return first
+    .sort(compare)
+    .slice(0, limit)
     .map(({ person }) => person);
+}
+
+interface Keyed {
+  person: Candidate;
+  key: string | null;
 }
 
 /** Whoever has none comes last. */

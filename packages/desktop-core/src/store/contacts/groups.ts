@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ContactRow } from '../../records.ts';
+import type { ListedContact } from '../../records.ts';
 import type { Store } from '../index.ts';
 import { readContacts } from './people.ts';
 
@@ -27,7 +27,7 @@ export function groupsFor(store: Store, contactId: number): { id: number; name: 
     .all(contactId) as { id: number; name: string }[];
 }
 
-export function groupMembers(store: Store, groupId: number): ContactRow[] {
+export function groupMembers(store: Store, groupId: number): ListedContact[] {
   const ids = store
     .sql(
       `SELECT id FROM contact_group_members JOIN contacts ON id = contact_id

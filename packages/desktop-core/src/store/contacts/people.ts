@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ContactField, ContactRow } from '../../records.ts';
+import type { ContactField, ContactRow, ListedContact } from '../../records.ts';
 import type { Store } from '../index.ts';
 
 export interface PutContact {
@@ -26,18 +26,18 @@ export function contactBooks(store: Store): { id: number; name: string }[] {
 }
 
 export function getContact(store: Store, id: number): ContactRow | null {
-  return readContacts(store, [id])[0] ?? null;
+  return readWithCards(store, [id])[0] ?? null;
 }
 
 /** In the order of the ids. Whoever is gone is left out. */
-export function readContacts(store: Store, ids: number[]): ContactRow[] {
+export function readContacts(store: Store, ids: number[]): ListedContact[] {
   const wanted = JSON.stringify(ids);
   const people = store
     .sql(
-      `SELECT contacts.id, book_id, uid, display_name, first_name, last_name, organisation, title, note, raw_vcard
+      `SELECT contacts.id, book_id, uid, display_name, first_name, last_name, organisation, title, note
        FROM json_each(?) AS wanted JOIN contacts ON contacts.id = wanted.value ORDER BY wanted.key`,
     )
-    .all(wanted) as Omit<ContactRow, 'fields'>[];
+    .all(wanted) as Omit<ListedContact, 'fields'>[];
   const fields = store
     .sql(
       `SELECT contact_id, kind, label, value FROM contact_fields
@@ -49,6 +49,12 @@ export function readContacts(store: Store, ids: number[]): ContactRow[] {
     ...person,
     fields: (byPerson.get(person.id) ?? []).map(({ kind, label, value }) => ({ kind, label, value })),
   }));
+}
+
+/** With the cards that they were imported from. */
+export function readWithCards(store: Store, ids: number[]): ContactRow[] {
+  const card = store.sql('SELECT raw_vcard FROM contacts WHERE id = ?').pluck();
+  return readContacts(store, ids).map((person) => ({ ...person, raw_vcard: card.get(person.id) as string | null }));
 }
 
 /** Opens its own transaction. */
@@ -98,7 +104,8 @@ function writePerson(store: Store, c: PutContact): number {
   return id;
 }
 
-function displayName(c: PutContact): string {
+/** What somebody is called: by their name, else by whatever is known of them. */
+export function displayName(c: Omit<PutContact, 'bookId'>): string {
   const fullName = c.fullName.trim();
   if (fullName !== '') return fullName;
   const parts = [c.firstName, c.lastName].filter(Boolean).join(' ');

@@ -1,0 +1,94 @@
+import type { ContactField } from '@veltrane/desktop-core/records';
+import type { AddressBookOperations } from '../../bridge/operations/address-book.ts';
+import { call } from '../kit/call.ts';
+import { $, avatar, make, textButton } from '../kit/elements.ts';
+import { neighbours } from '../kit/neighbours.ts';
+import { markPickedPerson, refreshPeople } from './list.ts';
+import { tellPeople } from './message.ts';
+import { paintGroups } from './rail.ts';
+import { emailOf, KINDS, people } from './state.ts';
+
+export type Person = NonNullable<ReturnType<AddressBookOperations['contact']>>;
+
+let cardsBegun = 0;
+
+/** The card shows one thing at a time. Answers whether it is still meant to show this one. */
+export function beginCard(shown: { person?: number; group?: typeof people.openGroup }): () => boolean {
+  const begun = ++cardsBegun;
+  people.picked = shown.person ?? null;
+  people.openGroup = shown.group ?? null;
+  markPickedPerson();
+  paintGroups();
+  return () => begun === cardsBegun;
+}
+
+const nobody = [...$('c-card').children];
+
+/** Nobody is shown. */
+export function emptyCard(): void {
+  beginCard({});
+  $('c-card').replaceChildren(...nobody);
+}
+
+export async function showPerson(id: number): Promise<void> {
+  const isMeant = beginCard({ person: id });
+  const person = await call(vtr.contact(id)).catch(() => null);
+  if (!isMeant()) return;
+  if (!person) return emptyCard();
+  $('c-card').replaceChildren(...cardOf(person));
+  $('c-card').scrollTop = 0;
+}
+
+function cardOf(person: Person): HTMLElement[] {
+  const { display_name, title, organisation, fields, note } = person;
+  const about = [title, organisation].filter(Boolean).join(', ');
+  const head = make('header', 'person-head', avatar(emailOf(fields) ?? display_name), make('h2', '', display_name));
+  if (about) head.append(make('p', 'person-about', about));
+  const edit = textButton('Edit');
+  edit.dataset.action = 'edit-person';
+  const ways = make('dl', 'person-ways', ...fields.map(wayToReach));
+  return [
+    head,
+    ...(fields.length > 0 ? [ways] : []),
+    ...(note ? [make('p', 'person-note', note)] : []),
+    make('div', 'button-row', edit, groupAdder(person)),
+    ...(person.groups.length > 0 ? [make('p', 'fine', `In ${person.groups.map(({ name }) => name).join(', ')}.`)] : []),
+  ];
+}
+
+function wayToReach({ kind, label, value }: ContactField): HTMLElement {
+  const shown = make('dd', 'card-value');
+  if (kind === 'email') {
+    const write = textButton(value, 'link-btn');
+    write.title = `Write to ${value}`;
+    write.addEventListener('click', () => writeTo(value));
+    shown.append(write);
+  } else shown.append(value);
+  return make('div', '', make('dt', 'card-kind', label ?? KINDS[kind] ?? kind), shown);
+}
+
+/** Offers the groups that the person is not in yet. */
+function groupAdder({ id, groups }: Person): HTMLSelectElement {
+  const picker = make('select');
+  picker.id = 'c-add-group';
+  picker.ariaLabel = 'Add to a group';
+  const others = people.groups.filter((group) => !groups.some((own) => own.id === group.id));
+  picker.append(new Option('Add to group…', ''), ...others.map((group) => new Option(group.name, String(group.id))));
+  picker.addEventListener('change', async () => {
+    const groupId = Number(picker.value);
+    picker.value = '';
+    try {
+      await call(vtr.addToGroup(groupId, id));
+    } catch {
+      return tellPeople('They could not be added to that group.');
+    }
+    await refreshPeople();
+    if (people.picked === id) await showPerson(id);
+  });
+  return picker;
+}
+
+/** Opens a message to one address, or to several joined by ", ". It sends nothing. */
+export function writeTo(to: string): void {
+  neighbours.mail?.writeTo(to);
+}
