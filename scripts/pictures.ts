@@ -258,6 +258,59 @@ const PEOPLE: readonly View[] = [
   ['people-naming-group', press('#c-group-add')],
 ];
 
+/** Without a service: its answers are made up here. */
+const connectAi = (live: LivePage) =>
+  live.program.run(({ shell }) => {
+    const made = { ok: true, hidden: 4, model: 'sonnet-5.5', provider: 'anthropic' };
+    const answers = {
+      'vtr:capabilities': { attached: { kind: 'brask', serverUrl: 'https://accounts.example' }, mail: true, ai: true },
+      'vtr:ai-today': {
+        ...made,
+        text: 'Emma needs to know by tonight whether Thursday at ten still works for the surveyor.\n\nJonas asks for the third time about the wood for the workshop.',
+      },
+      'vtr:ai-summarise': {
+        ...made,
+        text: 'The workshop’s quote for tables and twelve chairs comes to 1,488, delivered on the 4th and the 11th. Ann asked her treasurer on Monday. The workshop is waiting for her answer before it orders the wood.',
+      },
+      'vtr:ai-draft': { ...made, text: 'Dear Jonas,\n\nthe treasurer agrees. Please order the wood.' },
+    };
+    for (const [channel, answer] of Object.entries(answers)) {
+      shell.ipcMain.removeHandler(channel);
+      shell.ipcMain.handle(channel, () => answer);
+    }
+  });
+
+const shows = (selector: string) => (live: LivePage) =>
+  live.until((_page, wanted) => document.querySelector(wanted) !== null, selector);
+
+const AI: readonly View[] = [
+  ['ai', press('#view-ai')],
+  ['ai-today-off', inTurn(press('#view-mail'), press('[data-action="today"]'), shows('[data-action="ai-connect"]'))],
+  ['ai-connected', inTurn(connectAi, press('#view-ai'), shows('#ai-disconnect'))],
+  ['ai-today', inTurn(press('#view-mail'), press('[data-action="today"]'), shows('.ai-today .ai-report'))],
+  [
+    'ai-summary',
+    inTurn(
+      open('Re: Quote for the workshop furniture'),
+      press('[data-action="summarise"]'),
+      shows('#reader .ai-report'),
+      press('#reader [data-action="ai-report"]'),
+    ),
+  ],
+  [
+    'ai-draft',
+    inTurn(
+      press('#reader [data-action="reply"]'),
+      (live) => live.until(({ $ }) => $('c-ai-draft').offsetHeight > 0),
+      press('#c-ai-draft'),
+      shows('#composer-error .ai-report'),
+    ),
+  ],
+  ['ai-draft-report', press('#composer-error [data-action="ai-report"]')],
+  ['ai-report', press('#composer-error [data-action="ai-report-us"]')],
+  ['update', inTurn(closeCard, (live) => live.run(({ offerUpdate }) => offerUpdate('2.1.0')))],
+];
+
 /** The server takes the password no more. */
 async function refuse(live: LivePage): Promise<void> {
   live.imap.accept = () => 'Invalid credentials';
@@ -310,5 +363,9 @@ if (anyWanted(...CALENDAR)) {
 if (anyWanted(...PEOPLE)) {
   await using live = await LivePage.withMail();
   await photograph(live, PEOPLE);
+}
+if (anyWanted(...AI)) {
+  await using live = await LivePage.withMail();
+  await photograph(live, AI);
 }
 console.log(`The pictures are in ${FOLDER}.`);

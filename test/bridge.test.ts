@@ -38,7 +38,9 @@ const ASKED = `
 
   storeStatus launchAtLogin setLaunchAtLogin emailApp chooseEmailApp neverAskEmailApp
 
-  checkForUpdate getUpdate runUpdate`;
+  checkForUpdate getUpdate runUpdate
+
+  capabilities beginAttach detach aiSummarise aiDraft aiToday`;
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { app } from '../shell/index.ts';
-import { ATTACH_SCHEME, applyAttachUrl, attachUrlFromArgv } from './ai/ai-account.ts';
+import { ATTACH_SCHEME, applyAttachUrl, attachUrlFromArgv } from './ai/account.ts';
 import { intentFromArgv, type LaunchIntent } from './desktop/os.ts';
 import { frame } from './frame.ts';
 import { messageOf, tagged } from './log.ts';

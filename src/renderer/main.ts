@@ -11,6 +11,7 @@ import './app/pointer/undo-button.ts';
 import './app/published.ts';
 import './app/setup/sign-in-again.ts';
 import './app/triage/bulk.ts';
+import './ai/index.ts';
 import './calendar/index.ts';
 import './contacts/index.ts';
 import { placeSavedReplies } from './app/composer/saved-replies.ts';

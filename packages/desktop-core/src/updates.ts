@@ -1,5 +1,6 @@
 import { createHash, verify } from 'node:crypto';
 import { Refusal } from './refusal.ts';
+import { isSafeToAsk } from './safe-to-ask.ts';
 
 export interface UpdateManifest {
   version: string;
@@ -187,7 +188,7 @@ async function download(address: string, limits: Limits): Promise<Buffer> {
 async function request(address: string, signal: AbortSignal): Promise<Response> {
   let url = new URL(address);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    if (!isSafe(url)) throw new Refusal('UNSAFE_ADDRESS', 'Updates come over https only.');
+    if (!isSafeToAsk(url)) throw new Refusal('UNSAFE_ADDRESS', 'Updates come over https only.');
     const response = await fetch(url, { redirect: 'manual', signal, headers: { 'accept-encoding': 'identity' } });
     if (response.ok) return response;
     await response.body?.cancel();
@@ -201,11 +202,6 @@ async function request(address: string, signal: AbortSignal): Promise<Response> 
     url = new URL(location, url);
   }
   throw new Refusal('TOO_MANY_REDIRECTS', 'The update server sent the request round in circles.');
-}
-
-function isSafe(url: URL): boolean {
-  const isThisComputer = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
-  return url.protocol === 'https:' || (url.protocol === 'http:' && isThisComputer);
 }
 
 /** fetch hides the reason, such as ENOTFOUND, in the cause of a plain "fetch failed". */

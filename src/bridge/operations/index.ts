@@ -1,6 +1,6 @@
 import { type ActionOperations, actionOperations } from './actions.ts';
 import { type AddressBookOperations, addressBookOperations } from './address-book.ts';
-import type { AiOperations } from './ai.ts';
+import { type AiOperations, aiOperations } from './ai.ts';
 import { type AppOperations, appOperations } from './app.ts';
 import { type CalendarOperations, calendarOperations } from './calendar.ts';
 import type { ContextHint } from './context-hint.ts';
@@ -31,6 +31,7 @@ import { type WindowOperations, windowOperations } from './windows.ts';
 export interface Operations
   extends ActionOperations,
     AddressBookOperations,
+    AiOperations,
     AppOperations,
     CalendarOperations,
     DraftOperations,
@@ -53,11 +54,12 @@ export interface Operations
  * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
  * family's shapes just below and for its handlers one folder up.
  */
-export interface AwaitedOperations extends AiOperations, SetupOperations {}
+export interface AwaitedOperations extends SetupOperations {}
 
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
   ...addressBookOperations,
+  ...aiOperations,
   ...appOperations,
   ...calendarOperations,
   ...draftOperations,

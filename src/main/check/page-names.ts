@@ -1,4 +1,6 @@
 type Modules = [
+  typeof import('../../renderer/ai/index.ts'),
+  typeof import('../../renderer/ai/report.ts'),
   typeof import('../../renderer/calendar/index.ts'),
   typeof import('../../renderer/contacts/index.ts'),
   typeof import('../../renderer/kit/addresses.ts'),

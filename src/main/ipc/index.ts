@@ -18,6 +18,7 @@ import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { actionHandlers } from './actions.ts';
 import { addressBookHandlers } from './address-book.ts';
+import { aiHandlers } from './ai.ts';
 import { appHandlers } from './app.ts';
 import { calendarHandlers } from './calendar.ts';
 import { draftHandlers } from './drafts.ts';
@@ -40,6 +41,7 @@ import { windowHandlers } from './windows.ts';
 const handlers: HandlersOf<Operations> = {
   ...actionHandlers,
   ...addressBookHandlers,
+  ...aiHandlers,
   ...appHandlers,
   ...calendarHandlers,
   ...draftHandlers,

@@ -1,6 +1,7 @@
 import { $ } from '../kit/elements.ts';
-import { neighbours, type TakeBackOffer } from '../kit/neighbours.ts';
+import { neighbours, type PreparedMessage, type TakeBackOffer } from '../kit/neighbours.ts';
 import { openComposer, replyTo } from './composer/composer.ts';
+import { noteComposer } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
 import { accountId } from './state.ts';
@@ -19,9 +20,17 @@ function offerTakeBack({ entryId, accountId: mailbox, saying, onTakenBack }: Tak
 /** What other views ask of the mail view. */
 export const VtrMail = { refreshOutbox, offerTakeBack };
 
+/** For messages that another view has written. */
+function prepare(message: PreparedMessage): void {
+  const wasWriting = writing !== null;
+  openComposer(message);
+  if (wasWriting) noteComposer('Your reply is kept in Drafts.');
+}
+
 neighbours.mail = {
   mailbox: () => accountId,
   offerTakeBack,
+  prepare,
   writeTo(to) {
     neighbours.calendar?.showView('mail').catch(() => {});
     openComposer({ to });

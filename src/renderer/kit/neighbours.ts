@@ -1,3 +1,5 @@
+import type { AiAnswer } from '../../bridge/operations/ai.ts';
+
 /** What an action needs to know of a conversation. In All mailboxes each names its own mailbox. */
 export interface Conversation {
   threadId: string;
@@ -30,6 +32,8 @@ interface MailView {
   offerTakeBack(offer: TakeBackOffer): boolean;
   /** Opens a new message to one address, or to several parted by commas. */
   writeTo(to: string): void;
+  /** Opens it in the composer. What was being written there goes to Drafts, and the composer says so. */
+  prepare(message: PreparedMessage): void;
 }
 
 interface CalendarView {
@@ -51,10 +55,31 @@ interface AddressBookView {
   person(id: number): Promise<{ name: string; address: string | null } | null>;
 }
 
+export interface TodayAsked {
+  /** "all", or the mailbox. An answer is shown again wherever the same was asked. */
+  key: string;
+  mailboxes: number[];
+}
+
+export type GoodAnswer = Extract<AiAnswer, { ok: true }>;
+
 interface AssistantView {
   refresh(): Promise<void>;
   /** Puts a summary of the open conversation under its head. */
   summarise(conversation: Conversation, button: HTMLButtonElement): Promise<void>;
+  /** Offers above the list to say what needs the person today. Null takes the offer away. */
+  offerToday(asked: TodayAsked | null): void;
+  /** Leads to where an account is connected. */
+  connectButton(): HTMLButtonElement;
+  /** By which an answer is reported to the maker, and to whoever made the model. */
+  reportRow(kind: string, answer: GoodAnswer): HTMLElement;
+}
+
+/** A message that the person reads and sends. */
+export interface PreparedMessage {
+  to: string;
+  subject: string;
+  text: string;
 }
 
 /** The other views put themselves here. The mail view offers what leads to them only while they are there. */

@@ -1,4 +1,5 @@
 import { Refusal } from '../refusal.ts';
+import { isSafeToAsk } from '../safe-to-ask.ts';
 import type { Store } from './index.ts';
 import type { SecretStore } from './secrets.ts';
 
@@ -30,7 +31,7 @@ export class ServiceAttachment {
   }
 
   attach(a: { kind: string; serverUrl: string }): AttachmentState {
-    if (!this.#allows(a.serverUrl)) {
+    if (!this.allows(a.serverUrl)) {
       throw new Refusal('SERVER_NOT_ALLOWED', 'That is not a server this app connects to.');
     }
     const kind = KINDS.find((known) => known === a.kind);
@@ -52,10 +53,11 @@ export class ServiceAttachment {
     });
   }
 
-  #allows(serverUrl: string): boolean {
+  /** A build for tests may name a server on this computer, which has no certificate. */
+  allows(serverUrl: string): boolean {
     const url = URL.parse(serverUrl);
     // A blob: address has the origin of the page that made it.
-    if (!url || !['https:', 'http:'].includes(url.protocol) || url.username || url.password) return false;
-    return this.#allowedOrigins.includes(url.origin);
+    if (!url || url.username || url.password) return false;
+    return isSafeToAsk(url) && this.#allowedOrigins.includes(url.origin);
   }
 }

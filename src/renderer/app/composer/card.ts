@@ -37,6 +37,7 @@ export function showComposer(
   lockFields(false);
   noteComposer(null);
   sayInComposer(null);
+  $('c-ai-draft').hidden = true;
   $('composer').hidden = false;
   editor.scrollTop = 0;
 }

@@ -5,6 +5,7 @@ import { $ } from '../../kit/elements.ts';
 import { accountId, signature } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { COPY_BOXES, closeComposer, showComposer } from './card.ts';
+import { offerDraftReply } from './draft-reply.ts';
 import { bodyEdited } from './editor.ts';
 import { adoptMailbox } from './mailbox-in-hand.ts';
 import { noteTrouble } from './notes.ts';
@@ -30,6 +31,7 @@ export interface ComposerPrefill {
   fromAlias?: number | null;
   draftKind?: string;
   draftId?: number | null;
+  answers?: Answerable | null;
 }
 
 /** A message, with its mailbox in All mailboxes. */
@@ -63,6 +65,7 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
     bodyTyped: false,
     attached: [],
     autosave: new Autosave(account, { signOff, kind }, prefill.draftId ?? null),
+    answers: prefill.answers ? { accountId: account, ...prefill.answers } : null,
     underway: Promise.resolve(),
     sending: false,
   };
@@ -71,6 +74,7 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
   });
   const [to, cc, bcc] = [prefill.to, prefill.cc, prefill.bcc].map(addressText);
   showComposer(opened, { to, cc, bcc, subject }, VtrEditor.fromPrefill(opened.text));
+  offerDraftReply();
   if (inReplyTo) $('c-body').focus();
   else $('c-to').focus();
 }
@@ -90,7 +94,10 @@ async function openAbout(
 }
 
 export const replyTo = (ref: Answerable, threadId: string | null = null, all = false): Promise<void> =>
-  openAbout(ref, (account) => vtr.replyDraft(account, ref, all === true), { threadId: threadId ?? ref.threadId });
+  openAbout(ref, (account) => vtr.replyDraft(account, ref, all === true), {
+    threadId: threadId ?? ref.threadId,
+    answers: ref,
+  });
 
 /** It never guesses where the message goes. */
 export const forwardFrom = (ref: Answerable): Promise<void> =>

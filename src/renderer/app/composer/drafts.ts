@@ -38,6 +38,7 @@ export async function openDraft(id: number, account: number): Promise<void> {
       // Written anew from plain text, it would lose its formatting.
       bodyTyped: formatted.length > 0,
       attached: attachments,
+      answers: null,
       autosave,
       underway: Promise.resolve(),
       sending: false,

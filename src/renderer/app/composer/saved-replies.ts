@@ -73,12 +73,16 @@ function noteCaret(): void {
 }
 
 /** Ends the words of one's own: the sign-off, or who wrote what is quoted below. */
-const ENDS_OWN_WORDS = /^(?:--\s*|On .+ wrote:\s*)$/;
+export const ENDS_OWN_WORDS = /^(?:--\s*|On .+ wrote:\s*)$/;
 
-/** The selected words, else what stands above the sign-off and the quote. */
+/** The selected words, else all of one's own. */
 export function composerOwnWords(): string {
   // With another message in the body, the selection has collapsed.
-  if (savedPick.trim() && savedCaret?.collapsed === false) return savedPick;
+  return savedPick.trim() && savedCaret?.collapsed === false ? savedPick : ownWords();
+}
+
+/** What stands above the sign-off and the quote. */
+export function ownWords(): string {
   const lines = writtenText($('c-body')).split('\n');
   const end = lines.findIndex((line) => ENDS_OWN_WORDS.test(line));
   return lines

@@ -1,4 +1,5 @@
 import type { AttachmentChip, DraftSnapshot } from '../../../bridge/operations/drafts.ts';
+import type { MessageRef } from '../../../bridge/operations/shapes.ts';
 import { typingBegins } from '../typing-on.ts';
 import type { Autosave } from './autosave.ts';
 
@@ -17,6 +18,8 @@ export interface Writing extends Pick<DraftSnapshot, 'inReplyTo' | 'references' 
   bodyTyped: boolean;
   attached: AttachmentChip[];
   autosave: Autosave;
+  /** The letter that it answers. It stays in its mailbox, whatever From says. */
+  answers: (MessageRef & { accountId: number }) | null;
   /** Answers when nothing is on its way into the message any more: another sender, pasted words, files. */
   underway: Promise<unknown>;
   sending: boolean;

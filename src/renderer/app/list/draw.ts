@@ -12,6 +12,9 @@ interface DrawnRow {
   content: () => Node[];
 }
 
+/** Stands above the rows and is looked after by whoever put it there. */
+const KEPT = '.ai-today';
+
 const drawnRows = new WeakMap<Element, { key: string; look: string }>();
 let drawnList = '';
 /** Asking the list itself would lay it out. */
@@ -44,7 +47,7 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
   for (const child of [...list.children]) {
     const key = drawnRows.get(child)?.key;
     if (child instanceof HTMLElement && key !== undefined && !before.has(key)) before.set(key, child);
-    else child.remove();
+    else if (!child.matches(KEPT)) child.remove();
   }
   const elements = rows.map(({ key, look, content }) => {
     const element = before.get(key) ?? document.createElement('div');
@@ -55,7 +58,7 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
     return element;
   });
   for (const gone of before.values()) gone.remove();
-  let place = list.firstElementChild;
+  let place = list.querySelector(`:scope > :not(${KEPT})`);
   for (const element of elements) {
     if (element === place) place = place.nextElementSibling;
     else list.insertBefore(element, place);

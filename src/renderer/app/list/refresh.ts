@@ -14,6 +14,7 @@ import { askMailboxes, joinPages, joinRows } from './every-mailbox.ts';
 import { renderDoneRows, renderDraftRows } from './local-rows.ts';
 import { renderRows } from './rows.ts';
 import { offerServerSearch } from './server-search-line.ts';
+import { offerTodayAboveList } from './today-offer.ts';
 
 let newestRefresh: Promise<void> = Promise.resolve();
 let refreshes = 0;
@@ -27,7 +28,11 @@ export function refreshList(): Promise<void> {
   if (isSoloWindow()) return Promise.resolve();
   const mine = ++refreshes;
   newestRefresh = readView().then(
-    (paint) => (mine === refreshes ? paint() : newestRefresh),
+    (paint) => {
+      if (mine !== refreshes) return newestRefresh;
+      paint();
+      offerTodayAboveList();
+    },
     (failure) => {
       if (mine !== refreshes) return newestRefresh;
       throw failure;
@@ -52,6 +57,7 @@ export function emptyList(): void {
   newestRefresh = Promise.resolve();
   setItems([]);
   drawRows([]);
+  offerTodayAboveList();
   paintEmpty(null);
 }
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { type AttachmentState, secureStorageBackend } from '@veltrane/desktop-core';
-import { safeStorage } from '../../shell/index.ts';
+import { type AttachmentState, Refusal, secureStorageBackend } from '@veltrane/desktop-core';
+import { safeStorage, shell } from '../../shell/index.ts';
 import { ACCOUNT_SERVICE } from '../config.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
@@ -27,6 +27,16 @@ export type PendingAttach = NonNullable<typeof frame.pendingAttach>;
 export function openAttach(product: string): PendingAttach {
   frame.pendingAttach = { product, nonce: randomBytes(32).toString('base64url'), at: Date.now() };
   return frame.pendingAttach;
+}
+
+/** Opens the page where the person signs in and approves. Only the two products have one. */
+export async function connectInBrowser(product: string): Promise<{ opened: true; product: string }> {
+  const address = ATTACH_URLS.get(product);
+  if (!address) throw new Error('Choose whether this is a Tandrel account or a Brask workspace.');
+  const url = new URL(address);
+  url.searchParams.set('state', openAttach(product).nonce);
+  await shell.openExternal(url.href);
+  return { opened: true, product };
 }
 
 export const attachUrlFromArgv = (argv: readonly string[]): string | null =>
@@ -57,16 +67,18 @@ export function applyAttachUrl(link: string | null): AttachmentState | null {
     return null;
   }
   try {
-    // Where the token cannot be sealed, nothing is connected.
     const state = store.transaction(() => {
-      store.secrets(secureStorageBackend(safeStorage)).put('attach', 'token', token);
-      return store.attachment.attach({ kind, serverUrl });
+      const attached = store.attachment.attach({ kind, serverUrl });
+      store.secrets(secureStorageBackend(safeStorage)).put('attach', 'token', token, 'sign-in');
+      return attached;
     });
     log('connected', state.kind);
     send('vtr:attached', { kind: state.kind });
     return state;
   } catch (failure) {
     log('refused:', messageOf(failure));
+    // What was connected before goes too: the person meant to replace it.
+    if (failure instanceof Refusal && failure.code === 'SECRET_STORE_UNAVAILABLE') store.attachment.detach();
     send('vtr:attach-failed', { reason: messageOf(failure) });
     return null;
   } finally {

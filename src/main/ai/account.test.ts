@@ -3,7 +3,7 @@ import { beforeEach, test } from 'node:test';
 import { Store } from '@veltrane/desktop-core';
 import { safeStorage } from '../../shell/index.ts';
 import { frame } from '../frame.ts';
-import { ATTACH_WINDOW_MS, applyAttachUrl, attachHandbackOk, openAttach } from './ai-account.ts';
+import { ATTACH_WINDOW_MS, applyAttachUrl, attachHandbackOk, openAttach } from './account.ts';
 
 const handback = (state = '') => new URL(`vtr://attach?token=t&kind=brask&server=https://a.example${state}`);
 
@@ -33,7 +33,7 @@ test('a Connect lapses after ten minutes', (t) => {
   assert.equal(attachHandbackOk(handback()).ok, false);
 });
 
-test('where the token cannot be sealed, no account is connected', (t) => {
+test('an account is connected only with its own server and a sealed token', (t) => {
   const serverUrl = 'https://accounts.example';
   const store = new Store(':memory:', { accountServices: [serverUrl] });
   const pushed = t.mock.fn();
@@ -60,10 +60,19 @@ test('where the token cannot be sealed, no account is connected', (t) => {
   canSeal.mock.mockImplementation(() => true);
   t.mock.method(safeStorage, 'getSelectedStorageBackend', () => 'gnome_libsecret');
   t.mock.method(safeStorage, 'encryptString', (text: string) => Buffer.from(text));
+  const held = () => store.sql("SELECT 1 FROM secrets WHERE scope = 'attach'").get() !== undefined;
+  openAttach('brask');
+  assert.equal(applyAttachUrl(link.replace('accounts.', 'accounts-')), null);
+  assert.deepEqual([store.attachment.state, held()], [null, false], 'another server that looks alike');
+
   openAttach('brask');
   assert.deepEqual(applyAttachUrl(link), { kind: 'brask', serverUrl });
+  canSeal.mock.mockImplementation(() => false);
+  openAttach('tandrel');
+  assert.equal(applyAttachUrl(link.replace('brask', 'tandrel')), null);
+  assert.deepEqual([store.attachment.state, held()], [null, false], 'the old token would go to the new account');
   assert.deepEqual(
     pushed.mock.calls.map((call) => call.arguments[0]),
-    ['vtr:attach-failed', 'vtr:attached'],
+    ['vtr:attach-failed', 'vtr:attach-failed', 'vtr:attached', 'vtr:attach-failed'],
   );
 });

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { beginningOf, Hider, partsOf, peopleIn } from './hide-names.ts';
+
+const hiderFor = (names: string[] = [], addresses: string[] = []) => new Hider({ names, addresses });
+
+test('names go out as marks and come back as the words that stood there', () => {
+  const hider = hiderFor(['Bram Tolley', 'Dora Quill', 'Billing Team', 'will']);
+  const sent = 'Hi {{N3}}, {{N1}} said {{N4}} and the {{N2}} will call. { {N1} } is a template.';
+  assert.equal(hider.hide('Hi Dora, DORA QUILL said Bram and the Billing team will call. {{N1}} is a template.'), sent);
+  assert.equal(hider.hide('dora\n quill'), '{{N1}}');
+  assert.equal(hider.hidden, 4);
+  assert.equal(
+    hider.putBack('{{N3}} and {{N4}} agree; {{N2}} calls {{N1}}. {{N9}} stays. { {N1} } stays.'),
+    'Dora and Bram agree; Billing team calls DORA QUILL. {{N9}} stays. { {N1} } stays.',
+  );
+});
+
+test('what is hidden, and what is only like a name', () => {
+  const cases: [names: string[], text: string, sent: string][] = [
+    [['Mira Jo', 'Mira Jo Vance'], 'Mira Jo Vance met Mira Jo', '{{N1}} met {{N2}}'],
+    [['Mira Jo'], 'Jo said Joanna and Jo2 and Jo_x, Jo’s', '{{N1}} said Joanna and Jo2 and Jo_x, {{N1}}’s'],
+    [['Quill, Dora'], 'Dora Quill, QUILL,  DORA', '{{N2}} {{N3}}, {{N1}}'],
+    [['José Núñez'], 'Josélito, Jose\u0301 and NÚÑEZ', 'Josélito, {{N1}} and NÚÑEZ'],
+    [['N1', 'A1'], 'N1 wrote to a@b.example and {{N1}}', '{{N1}} wrote to {{A1}} and { {{{N1}}} }'],
+    [['O(ops', 'a.*b c'], 'O(ops axxb c a.*B  C', '{{N2}} axxb c {{N1}}'],
+    [[], 'jörg@example.org, Joe+News@MAIL.example.org. x@y', '{{A1}}, {{A2}}. x@y'],
+    [[], 'пётр@пример.рф and info@xn--e1afmkfd.xn--p1ai', '{{A1}} and {{A2}}'],
+  ];
+  for (const [names, text, sent] of cases) {
+    const hider = hiderFor(names);
+    assert.equal(hider.hide(text), sent);
+    if (!text.includes('{{')) assert.equal(hider.putBack(sent), text.normalize());
+  }
+  assert.equal(hiderFor([], ['Root@localhost', 'a']).hide('ROOT@LOCALHOST has a cat'), '{{A1}} has a cat');
+});
+
+test('people are read from header lines, and titles are no names', () => {
+  assert.deepEqual(peopleIn('"Quill, Dora" <dora@a.example>, bram@b.example; Mira Jo'), {
+    names: ['Quill, Dora', 'Mira Jo'],
+    addresses: ['dora@a.example', 'bram@b.example'],
+  });
+  const parts = ['Dr Dora Quill', 'IT Desk', "O'Neil", 'will smith', 'J.'].map((name) => partsOf(name).parts);
+  assert.deepEqual(parts, [['Dora', 'Quill'], [], ["O'Neil"], [], []]);
+});
+
+test('a text is never cut inside an address, a name or a character', () => {
+  const cases: [text: string, most: number, beginning: string][] = [
+    ['Ask dora@quill.example', 13, 'Ask '],
+    ['Ask Dora Quill', 11, 'Ask Dora '],
+    ['Ask Dora, then', 8, 'Ask Dora'],
+    ['Fine 👍👍', 6, 'Fine '],
+    ['x'.repeat(9000), 6000, 'x'.repeat(6000)],
+    ['short', 5, 'short'],
+  ];
+  for (const [text, most, beginning] of cases) assert.equal(beginningOf(text, most), beginning);
+});
+
+test('a long conversation is searched for a full address book in a moment', () => {
+  const letters = 'abcdefghijklmnop';
+  const nameOf = (number: number) =>
+    number
+      .toString(16)
+      .replace(/./g, (digit) => letters[Number.parseInt(digit, 16)] ?? '')
+      .replace(/^./, (first) => first.toUpperCase());
+  const names = Array.from({ length: 5000 }, (_, index) => [
+    `${nameOf(index + 5000)} ${nameOf(index + 90_000)}`,
+    nameOf(index + 5000),
+  ]).flat();
+  const addresses = names.map((name) => `${name.replace(' ', '.')}@example.org`);
+  const text = `${names.slice(0, 300).join(' met ')} wrote @ `.repeat(3).slice(0, 6000);
+  const before = process.cpuUsage();
+  const hider = hiderFor(names, addresses);
+  for (let message = 0; message < 50; message += 1) hider.hide(text);
+  const { user, system } = process.cpuUsage(before);
+  assert.ok(user + system < 2_000_000, `${user + system} µs`);
+});
