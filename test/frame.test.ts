@@ -153,9 +153,17 @@ test('the window opens where it can be seen, and a quit leaves everything writte
   assert.equal(existsSync(join(computer.data, 'mail.db-wal')), false, 'the store was closed');
   assert.deepEqual(readdirSync(join(computer.data, 'engine/Default')), ['Preferences'], 'the engine remembers no mail');
 
+  const maximised = '{"x":10,"y":20,"width":900,"height":700,"maximized":true}';
+  writeFileSync(join(computer.data, 'window.json'), maximised);
+  await using unseen = await new Program(computer, '--hidden').loaded();
+  await unseen.quit();
+  assert.equal(readFileSync(join(computer.data, 'window.json'), 'utf8'), maximised);
+
   await using atLogin = await new Program(computer, '--hidden').loaded();
   const found = await atLogin.run(({ frame }) => [frame.mainWindow?.isVisible(), frame.mainWindow?.getBounds()]);
   assert.deepEqual(found, [false, { x: 10, y: 20, width: 900, height: 700 }]);
+  await atLogin.run(({ frame }) => frame.mainWindow?.show());
+  assert.equal(await atLogin.run(({ frame }) => frame.mainWindow?.isMaximized()), true);
 });
 
 test('the page asks by name and is answered in the envelope, a stranger is not', async () => {

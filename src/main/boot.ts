@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { findRemains, missWhenGone, type OutboxInvite, Store } from '@veltrane/desktop-core';
 import type { PreferenceName } from '../bridge/operations/preferences.ts';
-import { app, type BrowserWindow } from '../shell/index.ts';
+import { app, type BrowserWindow, Notification } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
 import { ACCOUNT_SERVICE } from './config.ts';
 import { notifySettings, quietWindow, reminderLead } from './desktop/notify-settings.ts';
@@ -238,6 +238,7 @@ function startNotifier(): void {
     },
     log: tagged('notify'),
   });
+  if (!Notification.isSupported()) tagged('notify')('this desktop has no notifications just now');
 }
 
 function startTray(window: BrowserWindow): void {

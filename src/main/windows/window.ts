@@ -100,7 +100,17 @@ export function createWindow({ stateDir = null, startHidden = false }: MainWindo
     else if (maximized) window.maximize();
     else window.show();
   });
-  if (stateDir) winstate.track(window, stateDir);
+  const track = (): void => {
+    if (stateDir) winstate.track(window, stateDir);
+  };
+  if (!startHidden) track();
+  else {
+    // Until somebody opens it, there is no place of its own to remember.
+    window.once('show', () => {
+      if (maximized) window.maximize();
+      track();
+    });
+  }
   printFaults(window.webContents, 'renderer');
   window.webContents.on('render-process-gone', (_event, { reason }) =>
     console.error(`[renderer] process gone: ${reason}`),
