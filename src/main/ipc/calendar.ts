@@ -1,7 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { parse } from 'node:path';
 import type { CalendarOperations } from '../../bridge/operations/calendar.ts';
 import { cancelMeeting, sendInvitations } from '../calendar/send.ts';
+import { writeWhole } from '../files/write-whole.ts';
 import { built } from '../frame.ts';
 import { safeFilename } from '../mailbox/file-kinds.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
@@ -30,7 +31,7 @@ export const calendarHandlers: HandlersOf<CalendarOperations> = {
       filters: [{ name: 'Calendar', extensions: ['ics'] }],
     });
     if (!path) return { cancelled: true };
-    await writeFile(path, ics);
+    await writeWhole(path, ics);
     return { saved: true, path, summary };
   },
   async importCalendar() {
