@@ -22,8 +22,14 @@ const ROOT = resolve(import.meta.dirname, '..');
 /** The page runs a copy of these functions. For everything else it asks the main process. */
 const ADDRESSES = join(ROOT, 'packages/desktop-core/src/addresses.ts');
 
-/** A variable of a classic script is a member of the window, and these members do not keep what is put into them. */
-const TAKEN = new Set(['closed', 'document', 'history', 'location', 'name', 'navigator', 'status', 'top', 'window']);
+/**
+ * A variable of a classic script is a member of the window. The first of these do not keep what is put into them; the
+ * others the desktop listens to, or the browser's own would be gone.
+ */
+const TAKEN = new Set([
+  ...['closed', 'document', 'history', 'location', 'name', 'navigator', 'status', 'top', 'window'],
+  ...['blur', 'close', 'event', 'fetch', 'focus', 'open', 'print', 'stop'],
+]);
 
 /** esbuild writes every declaration of the top level at the beginning of a line, and each in a statement of its own. */
 const TOP_LEVEL = /^(?:async )?(?:function\*? |var |let |const |class )([\w$]+)/;

@@ -9,7 +9,7 @@ import { cal } from './state.ts';
 
 // One listener for each press: what it is on is drawn anew with every change.
 
-const open = (...given: Parameters<typeof openEvent>): Promise<void> =>
+const openOrSay = (...given: Parameters<typeof openEvent>): Promise<void> =>
   openEvent(...given).catch((failure) => sayOnGrid(why(failure, 'That meeting could not be opened.')));
 
 const drawnUnder = (
@@ -21,10 +21,10 @@ const drawnUnder = (
 
 $('calendar').addEventListener('click', ({ target }) => {
   const drawn = drawnUnder(target);
-  if (drawn) return drawn.occurrence && void open(drawn.occurrence);
+  if (drawn) return drawn.occurrence && void openOrSay(drawn.occurrence);
   const day = target instanceof Element ? target.closest<HTMLElement>('[data-day]')?.dataset.day : undefined;
   if (day === undefined || !(target instanceof HTMLElement)) return;
-  if (target.dataset.hour !== undefined) void open(null, { at: { key: day, hour: Number(target.dataset.hour) } });
+  if (target.dataset.hour !== undefined) void openOrSay(null, { at: { key: day, hour: Number(target.dataset.hour) } });
   else pickShownDay(day);
 });
 
@@ -37,4 +37,4 @@ $('cal-week-body').addEventListener('pointerdown', (event) => {
   }
 });
 
-$('cal-new').addEventListener('click', () => void open(null));
+$('cal-new').addEventListener('click', () => void openOrSay(null));
