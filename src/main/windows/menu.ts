@@ -89,6 +89,9 @@ export function installMenu({ compose, sync, settings, quit, command = () => {},
     {
       label: '&Go',
       submenu: [
+        item('Mail', 'go:mail', 'Ctrl+1'),
+        item('Calendar', 'go:calendar', 'Ctrl+2'),
+        SEPARATOR,
         item('Needs your reply', 'view:yours', 'Alt+1'),
         item('Waiting on them', 'view:theirs', 'Alt+2'),
         item('No reply needed', 'view:none', 'Alt+3'),
