@@ -20,7 +20,7 @@ const PROMISED = `
   said sayShort unified wentWrong
   closeComposer composerAccount openComposer openThread paintAccounts paintMailboxAlert paintRail refreshFolders
   refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
-  closeSettings openSettings openKeySheet KEY_SHEET LIST_MIN installUpdate offerUpdate updateLaterFor
+  closeSettings openSettings showPane refreshRules openKeySheet KEY_SHEET LIST_MIN installUpdate offerUpdate updateLaterFor
   VtrCalendar VtrContacts VtrEditor VtrMail vtrComposerAlias vtrComposerText vtrDraftRow vtrOpenRef vtrReplyTo vtrSayGrips vtrUndoState
   AI_COMPANIES AI_REPORT_SUBJECT AI_REPORT_TO SUMMARISE_FROM VtrAi
 `

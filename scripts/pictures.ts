@@ -47,6 +47,11 @@ const type = (id: string, text: string) => (live: LivePage) =>
     text,
   );
 
+const showPane = (pane: string) =>
+  inTurn(press(`#tab-${pane}`), (live) =>
+    live.until(({ $ }) => !/Reading the|Counting/.test($('settings-body').innerText)),
+  );
+
 const guessed = (live: LivePage) => live.until(({ $ }) => !$('provider-note').hidden);
 
 /** Many people, a long subject, and more files than a message carries. */
@@ -131,7 +136,12 @@ const WITH_MAIL: readonly View[] = [
   ['writing-much', writeMuch],
   ['thrown-away', inTurn(press('#composer-discard'), press('#composer-discard'))],
   ['settings', press('#btn-settings')],
-  ['keys', inTurn(closeCard, (live) => live.run(({ openKeySheet }) => openKeySheet()))],
+  ['settings-server', press('#set-mailboxes button')],
+  ...['reading', 'folders', 'rules', 'away', 'alerts', 'computer', 'about'].map(
+    (pane): View => [`settings-${pane}`, showPane(pane)],
+  ),
+  ['settings-rule', inTurn(showPane('rules'), press('#rule-new'))],
+  ['keys', inTurn(press('#rule-close'), closeCard, (live) => live.run(({ openKeySheet }) => openKeySheet()))],
   [
     'failure',
     inTurn(closeCard, (live) =>

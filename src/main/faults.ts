@@ -1,5 +1,5 @@
-import { appendFileSync, rmSync } from 'node:fs';
-import { CrashReporter, explainFileFault } from '@veltrane/desktop-core';
+import { appendFileSync, readFileSync, rmSync } from 'node:fs';
+import { type CrashReport, CrashReporter, explainFileFault } from '@veltrane/desktop-core';
 import { app, dialog } from '../shell/index.ts';
 import { frame } from './frame.ts';
 import { messageOf } from './log.ts';
@@ -13,8 +13,19 @@ export function initCrashReporter(file = crashLogPath()): CrashReporter {
     writer: (report) => appendFileSync(file, `${JSON.stringify(report)}\n`),
     // A file that another program has locked must fail here: the page then says that the reports are still there.
     clear: () => rmSync(file, { force: true }),
+    kept: keptReports(file),
   });
   return frame.reporter;
+}
+
+function keptReports(file: string): CrashReport[] {
+  try {
+    const lines = readFileSync(file, 'utf8').split('\n').filter(Boolean);
+    return lines.map((line): CrashReport => JSON.parse(line));
+  } catch {
+    // There are none, or the last one was cut short: the next report is told of again.
+    return [];
+  }
 }
 
 /** Printed as well as recorded: a failure that nobody waits for would otherwise be silent. */

@@ -14,6 +14,7 @@ import './app/triage/bulk.ts';
 import './ai/index.ts';
 import './calendar/index.ts';
 import './contacts/index.ts';
+import './settings/index.ts';
 import { placeSavedReplies } from './app/composer/saved-replies.ts';
 import { start } from './app/start.ts';
 import { wireViewTabs } from './calendar/views.ts';

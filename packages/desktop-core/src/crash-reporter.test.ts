@@ -33,7 +33,8 @@ test('whatever was thrown gives one report, also when the writer fails', (t) => 
   assert.doesNotMatch(JSON.stringify(first), /private|ann@x/);
 
   assert.equal(reporter.discardAll(), false);
-  assert.deepEqual(reporter.pending(), []);
+  assert.equal(reporter.pending().length, 6);
   locked = false;
   assert.equal(reporter.discardAll(), true);
+  assert.deepEqual(reporter.pending(), []);
 });

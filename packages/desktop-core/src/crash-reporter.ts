@@ -19,16 +19,19 @@ export interface CrashReporterOptions {
   appVersion: string;
   writer: (report: CrashReport) => void;
   clear: () => void;
+  /** What earlier runs left: the report of a crash can be read only after it. */
+  kept?: CrashReport[];
   sender?: unknown;
 }
 
 /** Keeps what went wrong on this computer. Nothing is ever sent. */
 export class CrashReporter {
   readonly #options: CrashReporterOptions;
-  #held: CrashReport[] = [];
+  #held: CrashReport[];
 
   constructor(options: CrashReporterOptions) {
     this.#options = options;
+    this.#held = [...(options.kept ?? [])];
   }
 
   /** Never throws, whatever was thrown: it runs where a further failure would end the program. */
@@ -55,11 +58,11 @@ export class CrashReporter {
     return [...this.#held];
   }
 
-  /** False when the written reports are still there. */
+  /** False when the written reports are still there; then they are still told of. */
   discardAll(): boolean {
-    this.#held = [];
     try {
       this.#options.clear();
+      this.#held = [];
       return true;
     } catch {
       return false;

@@ -4,7 +4,11 @@ import { openComposer, replyTo } from './composer/composer.ts';
 import { noteComposer } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
-import { accountId } from './state.ts';
+import { forgetMailbox, refreshMailboxes } from './mailbox-changes.ts';
+import { addAnotherMailbox } from './setup/another.ts';
+import { accountId, accounts, folder } from './state.ts';
+import { switchAccount } from './switch-mailbox.ts';
+import { folderMoved } from './triage/folder-actions.ts';
 import { offerUndo, undoable } from './undo.ts';
 import { openRef } from './views.ts';
 
@@ -29,6 +33,14 @@ function prepare(message: PreparedMessage): void {
 
 neighbours.mail = {
   mailbox: () => accountId,
+  mailboxes: () => accounts,
+  refreshMailboxes,
+  takeInHand: switchAccount,
+  addMailbox: addAnotherMailbox,
+  forgetMailbox,
+  folder: () => folder,
+  folderMoved,
+  refreshOutbox,
   offerTakeBack,
   prepare,
   writeTo(to) {

@@ -12,7 +12,6 @@ import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
 import { paintRail } from './rail/rail.ts';
-import { openSettings } from './settings.ts';
 import { accountId, setView, unified } from './state.ts';
 import { switchAccount } from './switch-mailbox.ts';
 
@@ -26,7 +25,7 @@ export function listenForPushes(): void {
     const { body, ...fields } = link ?? { body: '' };
     openComposer(link ? { ...fields, text: body } : {});
   });
-  vtr.onMenuSettings(openSettings);
+  vtr.onMenuSettings(() => void neighbours.settings?.open());
   vtr.onUpdateReady(offerUpdate);
   vtr.onUpdateNote(noteUpdate);
   vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));

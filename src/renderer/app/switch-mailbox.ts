@@ -1,5 +1,6 @@
 import { withdrawQuestion } from '../kit/ask.ts';
 import { $ } from '../kit/elements.ts';
+import { neighbours } from '../kit/neighbours.ts';
 import { said, sayShort } from '../kit/notices.ts';
 import { savePref } from '../kit/preferences.ts';
 import { closeComposer } from './composer/card.ts';
@@ -80,6 +81,7 @@ export async function switchAccount(id: number): Promise<void> {
   forgetFolders();
   paintAccounts();
   paintRail();
+  void neighbours.settings?.mailboxTaken();
   await Promise.all([refreshList(), refreshFolders(), readSignOff(id)]);
   for (const refresh of [refreshOutbox, refreshDraftCount, refreshRecovery]) {
     if (accountId === id) await refresh();

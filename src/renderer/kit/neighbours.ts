@@ -1,4 +1,5 @@
 import type { AiAnswer } from '../../bridge/operations/ai.ts';
+import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
 
 /** What an action needs to know of a conversation. In All mailboxes each names its own mailbox. */
 export interface Conversation {
@@ -25,15 +26,36 @@ export interface TakeBackOffer {
   onTakenBack?: () => unknown;
 }
 
-interface MailView {
+export interface MailView {
   /** The one in hand. */
   mailbox(): number | null;
+  mailboxes(): MailboxRecord[];
+  /** Reads every mailbox anew, with its addresses and sign-offs, and redraws what is made of them. */
+  refreshMailboxes(): Promise<void>;
+  takeInHand(mailbox: number): Promise<void>;
+  /** Shows the form for another one. */
+  addMailbox(): void;
+  /** Removes it from this computer, with everything of it that is on screen. */
+  forgetMailbox(mailbox: number): Promise<void>;
+  /** The folder that the list is narrowed to. */
+  folder(): string | null;
+  /** A folder has another name on the server, or with null is there no more. */
+  folderMoved(mailbox: number, before: string, after: string | null): Promise<void>;
+  refreshOutbox(): Promise<void>;
   /** For messages that the composer did not send. False: there is nothing to take back. */
   offerTakeBack(offer: TakeBackOffer): boolean;
   /** Opens a new message to one address, or to several parted by commas. */
   writeTo(to: string): void;
   /** Opens it in the composer. What was being written there goes to Drafts, and the composer says so. */
   prepare(message: PreparedMessage): void;
+}
+
+export type SettingsPane = 'identity' | 'reading' | 'folders' | 'rules' | 'away' | 'alerts' | 'computer' | 'about';
+
+interface SettingsView {
+  open(pane?: SettingsPane): Promise<void>;
+  /** Another mailbox is in hand: what is open of the last one is saved to it, and the card shows the new one. */
+  mailboxTaken(): Promise<void>;
 }
 
 interface CalendarView {
@@ -85,6 +107,7 @@ export interface PreparedMessage {
 /** The other views put themselves here. The mail view offers what leads to them only while they are there. */
 export const neighbours: {
   mail?: MailView;
+  settings?: SettingsView;
   calendar?: CalendarView;
   contacts?: AddressBookView;
   assistant?: AssistantView;

@@ -1,3 +1,5 @@
+import { onPress, textButton } from './elements.ts';
+
 const LAPSES_AFTER_MS = 6000;
 
 /** What is too grave for one press: it is done by a second one within six seconds, and only to the very same thing. */
@@ -5,10 +7,12 @@ export class SecondPress {
   #armedFor: string | null = null;
   #lapse: ReturnType<typeof setTimeout> | undefined;
   readonly #changed: () => void;
+  readonly #lapsesAfter: number;
 
   /** `changed` repaints the button. */
-  constructor(changed: () => void) {
+  constructor(changed: () => void, lapsesAfter = LAPSES_AFTER_MS) {
     this.#changed = changed;
+    this.#lapsesAfter = lapsesAfter;
   }
 
   /** What the next press would do it to. */
@@ -22,7 +26,7 @@ export class SecondPress {
     this.disarm();
     if (second) return true;
     this.#armedFor = thing;
-    this.#lapse = setTimeout(() => this.disarm(), LAPSES_AFTER_MS);
+    this.#lapse = setTimeout(() => this.disarm(), this.#lapsesAfter);
     this.#changed();
     return false;
   }
@@ -33,4 +37,31 @@ export class SecondPress {
     this.#armedFor = null;
     this.#changed();
   }
+}
+
+interface TwoPresses {
+  rests: string;
+  /** Says what the second press does. */
+  asks: string;
+  lapsesAfter?: number;
+  onFirst?: () => void;
+}
+
+/** A new button that does its deed at the second press. */
+export function twoPressButton(
+  { rests, asks, lapsesAfter, onFirst }: TwoPresses,
+  deed: () => unknown,
+): HTMLButtonElement {
+  const button = textButton(rests);
+  const armed = new SecondPress(() => {
+    const isArmed = armed.armedFor !== null;
+    button.textContent = isArmed ? asks : rests;
+    button.classList.toggle('btn-danger', isArmed);
+    button.classList.toggle('btn-quiet', !isArmed);
+  }, lapsesAfter);
+  onPress(button, () => {
+    if (armed.press('this')) deed();
+    else onFirst?.();
+  });
+  return button;
 }

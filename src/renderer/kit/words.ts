@@ -4,6 +4,16 @@ export { displayName, justTheAddress };
 
 export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
 
+export const MEGABYTE = 1024 ** 2;
+const GIGABYTE = 1024 ** 3;
+
+export function niceSize(bytes: unknown): string {
+  const size = Number(bytes) || 0;
+  if (size < 1024) return `${size} B`;
+  if (size < MEGABYTE) return `${Math.round(size / 1024)} KB`;
+  return size < GIGABYTE ? `${(size / MEGABYTE).toFixed(1)} MB` : `${(size / GIGABYTE).toFixed(1)} GB`;
+}
+
 /** The one or two letters of an avatar. */
 export function initials(nameOrAddress: string | null | undefined): string {
   const [first, second] = (justTheAddress(nameOrAddress).split('@')[0] ?? '').split(/[.\-_+\s]+/).filter(Boolean);

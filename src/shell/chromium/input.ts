@@ -35,6 +35,10 @@ const NAMED_KEYS: Record<string, [key: string, number: number, text?: string]> =
   plus: ['+', 187, '+'],
 };
 
+/** Keys of signs, in the order of their numbers. */
+const SIGNS = ';=,-./`';
+const FIRST_SIGN = 186;
+
 /** A person's input, made by the program, as a command to the engine. */
 export function inputCommand(event: InputEvent): [method: string, params: object] {
   const modifiers = (event.modifiers ?? []).reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0);
@@ -53,7 +57,9 @@ function keyOf({ type, keyCode }: KeyboardInputEvent): object {
 function written(keyCode: string): [key: string, number: number] {
   const functionKey = /^F(\d+)$/i.exec(keyCode)?.[1];
   if (functionKey) return [keyCode.toUpperCase(), 111 + Number(functionKey)];
-  return [keyCode, keyCode.toUpperCase().charCodeAt(0)];
+  // The code of "." as a letter is the number of the Delete key.
+  const sign = SIGNS.indexOf(keyCode);
+  return [keyCode, sign === -1 ? keyCode.toUpperCase().charCodeAt(0) : FIRST_SIGN + sign];
 }
 
 function mouseOf(event: MouseInputEvent | MouseWheelInputEvent): object {

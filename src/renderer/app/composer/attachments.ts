@@ -2,21 +2,14 @@ import type { AttachmentChip } from '../../../bridge/operations/drafts.ts';
 import { call } from '../../kit/call.ts';
 import { $, icon, make } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { counted } from '../../kit/words.ts';
+import { counted, MEGABYTE, niceSize } from '../../kit/words.ts';
 import { sayInComposer } from './notes.ts';
 import { isUnderway, type Writing, writing } from './state.ts';
 
-const MEGABYTE = 1024 * 1024;
 /** What the main process takes into one message. */
 const MOST_FILES = 20;
 /** Pasted files cross to the main process whole. Nothing as large as this can be sent. */
 const LARGEST_PASTE = 32 * MEGABYTE;
-
-export function niceSize(bytes: unknown): string {
-  const size = Number(bytes) || 0;
-  if (size < 1024) return `${size} B`;
-  return size < MEGABYTE ? `${Math.round(size / 1024)} KB` : `${(size / MEGABYTE).toFixed(1)} MB`;
-}
 
 const forget = (file: AttachmentChip): void => {
   vtr.dropAttachment(file.id).catch(() => {});

@@ -52,6 +52,19 @@ export function changeFrom(key: string): void {
     );
 }
 
+/** Addresses were added or removed. What was to go from one that is gone goes from its mailbox. */
+export function refreshSenders(): void {
+  paintFromPicker();
+  const of = writing;
+  if (!of || composerIdentities().some((sender) => isFrom(of, sender))) return;
+  const own = composerIdentities().find(({ accountId, aliasId }) => accountId === of.account && aliasId === null);
+  if (!own) return;
+  changeFrom(own.key);
+  void of.underway.then(() => {
+    if (of === writing) noteComposer(`That address was removed, so this message will be sent from ${own.address}.`);
+  });
+}
+
 async function changeSender(of: Writing, key: string): Promise<void> {
   const sender = composerIdentities().find((each) => each.key === key);
   if (!sender || isFrom(of, sender)) return;

@@ -1,4 +1,5 @@
 import { call } from '../../kit/call.ts';
+import { neighbours } from '../../kit/neighbours.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, setAccountId, setFromName, setSignature } from '../state.ts';
 /** Takes a row's mailbox in hand without leaving All mailboxes. */
@@ -6,7 +7,9 @@ export async function adoptMailbox(id: number): Promise<void> {
   if (!id || id === accountId) return;
   setAccountId(id);
   await readSignOff(id);
-  if (accountId === id) refreshOutbox().catch(() => {});
+  if (accountId !== id) return;
+  refreshOutbox().catch(() => {});
+  void neighbours.settings?.mailboxTaken();
 }
 
 /** The last mailbox taken in hand wins. */

@@ -1,9 +1,9 @@
 import { $, make } from '../../kit/elements.ts';
+import { folderLabel } from '../../kit/folder-names.ts';
 import { noteAboveList } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
 import { searchedFor } from '../on-screen.ts';
 import { paintBinLine } from '../rail/bin-line.ts';
-import { folderLabel } from '../rail/folder-names.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { folder, isSoloWindow, localView, type Row, setItems, state, unified } from '../state.ts';
 import { arrange, arrangement, filteredAwayText } from './arrangement.ts';

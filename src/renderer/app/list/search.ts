@@ -1,8 +1,8 @@
 import { call } from '../../kit/call.ts';
 import { $, iconButton, make, textButton } from '../../kit/elements.ts';
 import { focusHome } from '../../kit/focus.ts';
+import { folderPath } from '../../kit/folder-names.ts';
 import { moreMenu } from '../../kit/more-menu.ts';
-import { folderPath } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
 import { localView, setView } from '../state.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';

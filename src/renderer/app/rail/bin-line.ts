@@ -1,8 +1,8 @@
 import { $ } from '../../kit/elements.ts';
+import { folderLabel } from '../../kit/folder-names.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
 import { accountId, folder } from '../state.ts';
-import { folderLabel } from './folder-names.ts';
 /** It is armed for one folder of one mailbox. */
 export const binArmed = new SecondPress(() => paintBinLine());
 

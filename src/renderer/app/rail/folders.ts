@@ -1,9 +1,9 @@
 import type { HeldFolder } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
 import { $, icon, make } from '../../kit/elements.ts';
+import { folderLabel } from '../../kit/folder-names.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
-import { folderLabel } from './folder-names.ts';
 
 /** The folders on screen, to leave them alone when nothing changed: the pointer or a drag may be over one. */
 let drawnFolders = '';

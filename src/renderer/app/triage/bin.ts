@@ -1,11 +1,11 @@
 import { call } from '../../kit/call.ts';
 import { $, onPress } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
+import { folderLabel } from '../../kit/folder-names.ts';
 import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
 import { inBin } from '../on-screen.ts';
 import { binArmed, binOnScreen } from '../rail/bin-line.ts';
-import { folderLabel } from '../rail/folder-names.ts';
 import { accountId, folder } from '../state.ts';
 
 /** Nothing deleted here comes back. */

@@ -1,10 +1,10 @@
 import { confirmFor, promptFor } from '../../kit/ask.ts';
 import { call } from '../../kit/call.ts';
 import { wentWrong } from '../../kit/failure.ts';
+import { folderLabel, nameWithout, renamedPath } from '../../kit/folder-names.ts';
 import { said } from '../../kit/notices.ts';
 import { fetchTheRest } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
-import { folderLabel } from '../rail/folder-names.ts';
 import { paintRail } from '../rail/rail.ts';
 import { accountId, folder, folderKinds, setView } from '../state.ts';
 import { emptyBin } from './bin.ts';
@@ -45,12 +45,6 @@ async function delimiterOf(mailbox: number, name: string): Promise<string> {
   return folders.find((each) => each.name === name)?.delimiter || '/';
 }
 
-/** Typed into a name, the sign would put the folder into another one. */
-function nameWithout(delimiter: string, typed: string): string {
-  if (!typed.includes(delimiter)) return typed;
-  throw new Error(`A folder's name cannot hold “${delimiter}” on this mail server.`);
-}
-
 export async function newFolderInside(parent: string): Promise<void> {
   const mailbox = accountId;
   const typed = await promptFor(`New folder inside ${folderLabel(parent)}`, '', { ok: 'Create' });
@@ -72,7 +66,7 @@ export async function renameFromRail(name: string): Promise<void> {
   if (!typed || typed === label || mailbox === null) return;
   await onServer('Could not rename that folder.', async () => {
     const delimiter = await delimiterOf(mailbox, name);
-    const renamed = `${name.slice(0, name.lastIndexOf(delimiter) + 1)}${nameWithout(delimiter, typed)}`;
+    const renamed = renamedPath(name, typed, delimiter);
     await call(vtr.renameFolder(mailbox, name, renamed));
     showInstead(mailbox, name, renamed);
     return `Renamed to ${typed}.`;
@@ -96,4 +90,10 @@ function showInstead(mailbox: number, gone: string, instead: string | null): voi
   if (mailbox !== accountId || folder !== gone) return;
   setView({ folder: instead });
   paintRail();
+}
+
+/** It was renamed, or with null deleted, outside the rail. */
+export async function folderMoved(mailbox: number, before: string, after: string | null): Promise<void> {
+  showInstead(mailbox, before, after);
+  await refreshList();
 }

@@ -1,0 +1,44 @@
+import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
+import { VTR_ADDRESSES } from '../../kit/addresses.ts';
+import { call } from '../../kit/call.ts';
+import { $ } from '../../kit/elements.ts';
+import { emailOf, mail } from '../mail.ts';
+import { savesItself } from '../saving.ts';
+
+/** Whose name stands in the box. It is saved to that mailbox, whichever is in hand by then. */
+let nameOf: number | null = null;
+
+const fromNameBox = $('from-name', HTMLInputElement);
+const nameControls = savesItself(['from-name'], saveFromName);
+
+export function paintName({ id, email, identities }: MailboxRecord): void {
+  if (nameControls.isEdited) return;
+  nameOf = id;
+  $('name-for').textContent = `Send as, from ${email}`;
+  fromNameBox.value = identities.find(({ own }) => own)?.name ?? '';
+  paintFromPreview();
+}
+
+/** As it will stand in the message: a name with a comma is quoted. */
+function paintFromPreview(): void {
+  const address = emailOf(nameOf);
+  $('from-preview').textContent = address
+    ? `They will see: ${VTR_ADDRESSES.fromHeader(address, fromNameBox.value.trim())}`
+    : '';
+}
+
+async function saveFromName(): Promise<boolean> {
+  const mailbox = nameOf;
+  if (mailbox === null) return false;
+  const { name } = await call(vtr.setDisplayName(mailbox, fromNameBox.value));
+  // The main process tidies what it stores. What was typed since stays.
+  if (mailbox === nameOf && !nameControls.isEdited) {
+    fromNameBox.value = name;
+    paintFromPreview();
+    $('from-name-note').textContent = name ? '' : 'Cleared — your messages will show just your address.';
+  }
+  await mail().refreshMailboxes();
+  return true;
+}
+
+fromNameBox.addEventListener('input', paintFromPreview);

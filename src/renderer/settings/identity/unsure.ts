@@ -1,0 +1,39 @@
+import type { OutboxRow } from '@veltrane/desktop-core/records';
+import { call, messageOf } from '../../kit/call.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
+import { mail } from '../mail.ts';
+
+const FOUND = [
+  ['It was there', 'sent'],
+  ['It was not — send it', 'resend'],
+  ['Do not send it', 'discard'],
+] as const;
+
+/** Messages of the mailbox in hand that may or may not have gone. */
+export async function refreshUnsure(): Promise<void> {
+  const mailbox = mail().mailbox();
+  const entries = mailbox === null ? [] : await call(vtr.outbox(mailbox));
+  if (mailbox !== mail().mailbox()) return;
+  const rows = entries.filter(({ state }) => state === 'unknown').map(unsureRow);
+  $('set-unsure').replaceChildren(...rows);
+  $('set-unsure-block').hidden = rows.length === 0;
+}
+
+function unsureRow({ account_id, id, subject, to_addrs }: OutboxRow): HTMLElement {
+  const line = make('p', '', `${subject || '(no subject)'} — to ${to_addrs}`);
+  const buttons = FOUND.map(([label, outcome]) => {
+    const button = textButton(label);
+    button.addEventListener('click', async () => {
+      for (const each of buttons) each.disabled = true;
+      try {
+        await call(vtr.resolveUnknown(account_id, id, outcome));
+        await Promise.all([refreshUnsure(), mail().refreshOutbox()]);
+      } catch (failure) {
+        line.textContent = messageOf(failure);
+        for (const each of buttons) each.disabled = false;
+      }
+    });
+    return button;
+  });
+  return make('li', '', line, make('div', 'button-row', ...buttons));
+}

@@ -1,0 +1,2 @@
+import './card.ts';
+import './rules/suggestions.ts';

@@ -1,0 +1,222 @@
+import type { Rule } from '@veltrane/desktop-core/records';
+import { call, messageOf } from '../../kit/call.ts';
+import { $, iconButton, make, onPress } from '../../kit/elements.ts';
+import { folderPath } from '../../kit/folder-names.ts';
+import { sayShort } from '../../kit/notices.ts';
+import { SecondPress } from '../../kit/second-press.ts';
+import { mail } from '../mail.ts';
+import { changeRules } from './stored.ts';
+import { WHEN_FIELDS, WHEN_OPS } from './words.ts';
+
+type Condition = Rule['when'][number];
+
+const FIRST_CONDITION: Condition = { field: 'from', op: 'contains', value: '' };
+const EVERY_MAILBOX = '';
+
+interface RuleDraft {
+  /** Null for a new rule. */
+  id: string | null;
+  when: Condition[];
+  /** Draws the list that it was opened from. */
+  saved: () => Promise<void>;
+}
+
+/** The rule in the editor. Everything but its conditions is read from the controls when it is saved. */
+let ruleDraft: RuleDraft = { id: null, when: [], saved: () => Promise.resolve() };
+
+const picker = (id: string): HTMLSelectElement => $(id, HTMLSelectElement);
+const actionBoxes = [...$('rule-editor').querySelectorAll<HTMLInputElement>('[data-rule-action]')];
+
+function optionFor(value: string, label: string): HTMLOptionElement {
+  const choice = make('option', '', label);
+  choice.value = value;
+  return choice;
+}
+
+export async function openRule(rule: Rule | null, saved: () => Promise<void>): Promise<void> {
+  const draft: RuleDraft = { id: rule?.id ?? null, when: (rule?.when ?? []).map((each) => ({ ...each })), saved };
+  ruleDraft = draft;
+  $('rule-title').textContent = rule ? 'Edit rule' : 'New rule';
+  $('rule-name', HTMLInputElement).value = rule?.name ?? '';
+  $('rule-stop', HTMLInputElement).checked = rule?.stop ?? false;
+  picker('rule-match').value = rule?.match ?? 'all';
+  fillMailboxes(rule ? rule.accountId : mail().mailbox());
+  for (const box of actionBoxes) {
+    box.checked = rule?.then.some(({ action }) => action === box.dataset.ruleAction) ?? false;
+  }
+  paintRuleConditions();
+  deleteRuleArmed.disarm();
+  $('rule-delete').hidden = rule === null;
+  sayRuleError('');
+  lockEditor(false);
+  $('rule-editor').hidden = false;
+  $('rule-name').focus();
+  const folder = rule?.then.find(({ action }) => action === 'move')?.folder;
+  await fillRuleFolders(folder);
+}
+
+/** A rule of a mailbox that is gone stays with it: saved for every mailbox, it would act on mail it was never meant for. */
+function fillMailboxes(chosen: number | null): void {
+  const present = mail()
+    .mailboxes()
+    .map(({ id, email }) => optionFor(String(id), email));
+  const options = [optionFor(EVERY_MAILBOX, 'Every mailbox'), ...present];
+  const value = chosen === null ? EVERY_MAILBOX : String(chosen);
+  if (!options.some((each) => each.value === value)) {
+    options.push(optionFor(value, `a mailbox that is gone (number ${value})`));
+  }
+  picker('rule-account').replaceChildren(...options);
+  picker('rule-account').value = value;
+}
+
+/** Offers the folders of the chosen mailbox. `wanted` is offered even when the mailbox has no such folder. */
+async function fillRuleFolders(wanted = picker('rule-folder').value): Promise<void> {
+  const draft = ruleDraft;
+  const chosen = picker('rule-account').value;
+  const mailbox = chosen === EVERY_MAILBOX ? mail().mailbox() : Number(chosen);
+  const folders = mailbox === null ? [] : await call(vtr.folders(mailbox)).catch(() => []);
+  if (draft !== ruleDraft || chosen !== picker('rule-account').value) return;
+  const options = folders.map(({ name }) => optionFor(name, folderPath(name)));
+  if (wanted && !options.some((each) => each.value === wanted)) {
+    options.push(optionFor(wanted, `${folderPath(wanted)} (not on the server)`));
+  }
+  picker('rule-folder').replaceChildren(...options);
+  if (wanted) picker('rule-folder').value = wanted;
+}
+
+/** One row a condition, and never none. */
+function paintRuleConditions(): void {
+  if (ruleDraft.when.length === 0) ruleDraft.when.push({ ...FIRST_CONDITION });
+  $('rule-when').replaceChildren(...ruleDraft.when.map(conditionRow));
+}
+
+function conditionRow(condition: Condition, place: number): HTMLElement {
+  const choices = (label: string, options: readonly (readonly [string, string, ...string[]])[], chosen: string) => {
+    const choice = make('select', '', ...options.map(([value, words]) => optionFor(value, words)));
+    choice.ariaLabel = label;
+    choice.value = chosen;
+    return choice;
+  };
+  const field = choices('What to look at', WHEN_FIELDS, condition.field);
+  const op = choices('How to compare it', WHEN_OPS, condition.op);
+  const value = make('input');
+  Object.assign(value, { type: 'text', maxLength: 200, value: condition.value, spellcheck: false, ariaLabel: 'With' });
+  const paintExample = (): void => {
+    value.placeholder = condition.op === 'domain' ? 'example.com' : 'newsletter';
+  };
+  paintExample();
+  const takesValue = condition.field !== 'list';
+  op.hidden = !takesValue;
+  value.hidden = !takesValue;
+
+  field.addEventListener('change', () => {
+    condition.field = field.value;
+    paintRuleConditions();
+    $('rule-when').children[place]?.querySelector('select')?.focus();
+  });
+  op.addEventListener('change', () => {
+    condition.op = op.value;
+    paintExample();
+  });
+  value.addEventListener('input', () => {
+    condition.value = value.value;
+  });
+  const remove = iconButton('close', 'Remove this condition', { cls: 'btn btn-sm btn-quiet', iconOnly: true });
+  remove.addEventListener('click', () => {
+    ruleDraft.when = ruleDraft.when.filter((each) => each !== condition);
+    paintRuleConditions();
+  });
+  return make('div', 'rule-condition field', field, op, value, remove);
+}
+
+function sayRuleError(why: string): void {
+  sayShort($('rule-error'), why);
+  $('rule-error').hidden = why === '';
+  if (why) $('rule-error').scrollIntoView({ block: 'nearest' });
+}
+
+/** While it is being saved, nothing can be typed that would not be in it. */
+function lockEditor(isLocked: boolean): void {
+  $('rule-fields').inert = isLocked;
+  $('rule-save', HTMLButtonElement).disabled = isLocked;
+  $('rule-delete', HTMLButtonElement).disabled = isLocked;
+}
+
+function conditionsToSave(): Condition[] {
+  return ruleDraft.when
+    .filter(({ field, value }) => field === 'list' || value.trim() !== '')
+    .map(({ field, op, value }) =>
+      field === 'list' ? { field, op: 'is', value: 'yes' } : { field, op, value: value.trim() },
+    );
+}
+
+function actionsToSave(): Rule['then'] {
+  const folder = picker('rule-folder').value;
+  return actionBoxes
+    .filter(({ checked }) => checked)
+    .map(({ dataset: { ruleAction: action = '' } }) => (action === 'move' ? { action, folder } : { action }));
+}
+
+async function saveRule(): Promise<void> {
+  const name = $('rule-name', HTMLInputElement).value.trim();
+  const [when, then] = [conditionsToSave(), actionsToSave()];
+  if (when.length === 0) return sayRuleError('Say when this rule should run.');
+  if (then.length === 0) return sayRuleError('Say what it should do.');
+  if (then.some(({ folder }) => folder === '')) {
+    return sayRuleError('Pick a folder to file it into, or untick filing.');
+  }
+  if (name === '') return sayRuleError('Give the rule a name, so you can recognise it later.');
+  const account = picker('rule-account').value;
+  const rule: Rule = {
+    id: ruleDraft.id ?? `r${Date.now().toString(36)}`,
+    name,
+    enabled: true,
+    stop: $('rule-stop', HTMLInputElement).checked,
+    accountId: account === EVERY_MAILBOX ? null : Number(account),
+    match: picker('rule-match').value === 'any' ? 'any' : 'all',
+    when,
+    then,
+  };
+  await storeAndClose((rules) =>
+    rules.some(({ id }) => id === rule.id)
+      ? rules.map((each) => (each.id === rule.id ? rule : each))
+      : [...rules, rule],
+  );
+}
+
+/** Changes the stored rules and closes the editor. What failed keeps it open. */
+async function storeAndClose(change: (rules: Rule[]) => Rule[]): Promise<void> {
+  const { saved } = ruleDraft;
+  sayRuleError('');
+  lockEditor(true);
+  try {
+    await changeRules(change);
+    $('rule-editor').hidden = true;
+    await saved();
+  } catch (failure) {
+    sayRuleError(messageOf(failure));
+  } finally {
+    lockEditor(false);
+  }
+}
+
+const deleteRuleArmed = new SecondPress(() => {
+  const isArmed = deleteRuleArmed.armedFor !== null;
+  $('rule-delete').textContent = isArmed ? 'Delete — press again' : 'Delete';
+  $('rule-delete').classList.toggle('armed', isArmed);
+});
+
+onPress($('rule-delete'), () => {
+  const { id } = ruleDraft;
+  if (id !== null && deleteRuleArmed.press(id)) void storeAndClose((rules) => rules.filter((each) => each.id !== id));
+});
+$('rule-save').addEventListener('click', () => void saveRule());
+$('rule-close').addEventListener('click', () => {
+  $('rule-editor').hidden = true;
+});
+$('rule-add-when').addEventListener('click', () => {
+  ruleDraft.when.push({ field: 'subject', op: 'contains', value: '' });
+  paintRuleConditions();
+  $('rule-when').lastElementChild?.querySelector('select')?.focus();
+});
+$('rule-account').addEventListener('change', () => void fillRuleFolders());
