@@ -49,7 +49,9 @@ const type = (id: string, text: string) => (live: LivePage) =>
 
 const showPane = (pane: string) =>
   inTurn(press(`#tab-${pane}`), (live) =>
-    live.until(({ $ }) => !/Reading the|Counting/.test($('settings-body').innerText)),
+    live.until(
+      () => !/Reading the|Counting/.test(document.querySelector('.set-pane:not([hidden])')?.textContent ?? ''),
+    ),
   );
 
 const guessed = (live: LivePage) => live.until(({ $ }) => !$('provider-note').hidden);

@@ -58,7 +58,7 @@ test('the topmost card has the keyboard: Tab goes round in it, and Escape closes
 
   await live.press('Escape');
   await live.until(({ $ }) => $('composer').hidden);
-  assert.deepEqual(await at(), ['settings', 'settings-close']);
+  assert.deepEqual(await at(), ['settings', 'tab-identity']);
   await live.press('Escape');
   await live.until(({ $ }) => document.activeElement === $('btn-settings'));
 });

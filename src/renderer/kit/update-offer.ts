@@ -16,7 +16,7 @@ export function setUpdateAuto(isOn: boolean): void {
 }
 
 /** Elsewhere a new version comes from the website. */
-const installsHere = (): boolean => navigator.userAgent.includes('Windows');
+export const installsHere = (): boolean => navigator.userAgent.includes('Windows');
 
 /** Without a version the line goes. */
 export function offerUpdate(version: string | null): void {

@@ -4,8 +4,10 @@ import { $, make } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref } from '../kit/preferences.ts';
+import { installsHere, installUpdate, offerUpdate, setUpdateAuto } from '../kit/update-offer.ts';
 import { counted } from '../kit/words.ts';
 import { HELLO_TITLE, type OutsideRequest, outsideRequests } from './requests.ts';
+import { savesItself, settingBox } from './saving.ts';
 
 export async function fillAbout(): Promise<void> {
   const [about, reports, hello] = await Promise.all([vtr.about(), vtr.pendingReports(), readPref('hello_off')]);
@@ -16,7 +18,8 @@ export async function fillAbout(): Promise<void> {
   $('set-about').textContent = [`Version ${version}`, shell, platform, `mail stored at ${storePath}`]
     .filter(Boolean)
     .join(' · ');
-  sayShort($('set-update'), describeUpdate(update));
+  if (!autoControls.isEdited) settingBox('update-auto').checked = update.auto;
+  paintUpdate(update);
   paintReports(reports.length);
 }
 
@@ -29,7 +32,7 @@ function paintRequests({ platform, shellVersion }: AboutInfo): void {
   const requests = outsideRequests({
     system: SYSTEMS[platform.split('-', 1)[0] ?? ''] ?? 'your system',
     checksSpelling: shellVersion !== '',
-    updates: vtr.checkForUpdate !== undefined,
+    installsUpdates: installsHere(),
     ai,
   });
   const unless = ai ? ' unless you connect an account and press an AI button' : '';
@@ -73,6 +76,35 @@ helloBox.addEventListener('change', async () => {
     helloNote.textContent = 'That could not be saved, so nothing has changed. Try again.';
   }
 });
+
+const autoControls = savesItself(['update-auto'], async () => {
+  const isOn = settingBox('update-auto').checked;
+  await call(vtr.setPref('update_auto', isOn ? '' : 'off'));
+  setUpdateAuto(isOn);
+  return true;
+});
+
+// Where nothing can be installed from here, there is nothing to switch off.
+for (const label of settingBox('update-auto').labels ?? []) label.hidden = !installsHere();
+
+function paintUpdate(update: UpdateStatus): void {
+  sayShort($('set-update'), describeUpdate(update));
+  $('set-install').hidden = !update.found;
+}
+
+$('set-check').addEventListener('click', async () => {
+  const button = $('set-check', HTMLButtonElement);
+  button.disabled = true;
+  $('set-update').textContent = 'Checking…';
+  try {
+    const update = await vtr.checkForUpdate();
+    paintUpdate(update);
+    offerUpdate(update.found);
+  } finally {
+    button.disabled = false;
+  }
+});
+$('set-install').addEventListener('click', () => void installUpdate($('set-update')));
 
 export function describeUpdate({ found, state, detail }: UpdateStatus): string {
   if (found) return `Version ${found} is ready to install.`;

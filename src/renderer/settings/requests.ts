@@ -6,8 +6,8 @@ export interface ProgramFacts {
   system: string;
   /** Drawn by an engine that checks spelling and fetches its own dictionaries. */
   checksSpelling: boolean;
-  /** Looks for new versions and installs them. */
-  updates: boolean;
+  /** Fetches new versions. Elsewhere they come from the website. */
+  installsUpdates: boolean;
   /** An AI account can be connected. */
   ai: boolean;
 }
@@ -19,10 +19,11 @@ export interface OutsideRequest {
   why: string;
 }
 
-export function outsideRequests({ system, checksSpelling, updates, ai }: ProgramFacts): OutsideRequest[] {
-  /** What else comes to the maker, beside the hello. */
+export function outsideRequests({ system, checksSpelling, installsUpdates, ai }: ProgramFacts): OutsideRequest[] {
   const toMaker = [
-    ...(updates ? ['the update check above', 'a new version when there is one'] : []),
+    'This',
+    'the update check above',
+    ...(installsUpdates ? ['a new version when there is one'] : []),
     ...(ai ? ['AI when you press it'] : []),
   ];
   const google: OutsideRequest = {
@@ -38,7 +39,7 @@ export function outsideRequests({ system, checksSpelling, updates, ai }: Program
       when: 'The first time you type',
       why: "The app's own built-in web engine fetches the dictionary for your language the first time you type. It carries none of what you wrote.",
     },
-    updates && {
+    {
       title: 'An update check',
       to: 'Veltrane',
       when: 'Soon after it opens, then every 6 hours',
@@ -60,7 +61,7 @@ export function outsideRequests({ system, checksSpelling, updates, ai }: Program
       title: HELLO_TITLE,
       to: 'Veltrane',
       when: 'Each time it opens',
-      why: `Once each time you open the app, it tells us that this copy was opened. The whole message is five things: a random id made up when this copy was installed, the name of the app, its version number, and the name and version of your operating system. That is all of it — no mail, no addresses, no account, no name, no file names, nothing you have typed, no serial number and nothing else taken from the machine. The id is random rather than worked out from your computer, so it says “a copy of this app” and not “this person”, and reinstalling makes a new one. We use it to count how many copies are in use. That is what it is for and that is all we do with it. Like every request on this page it arrives from your network address, because that is how the internet works and there is no way to send anything without one. If you are offline, or behind something that blocks it, it fails quietly and the app opens exactly as it would have. ${onlyOnes(toMaker)}`,
+      why: `Once each time you open the app, it tells us that this copy was opened. The whole message is five things: a random id made up when this copy was installed, the name of the app, its version number, and the name and version of your operating system. That is all of it — no mail, no addresses, no account, no name, no file names, nothing you have typed, no serial number and nothing else taken from the machine. The id is random rather than worked out from your computer, so it says “a copy of this app” and not “this person”, and reinstalling makes a new one. We use it to count how many copies are in use. That is what it is for and that is all we do with it. Like every request on this page it arrives from your network address, because that is how the internet works and there is no way to send anything without one. If you are offline, or behind something that blocks it, it fails quietly and the app opens exactly as it would have. ${new Intl.ListFormat('en-GB').format(toMaker)} are the only requests that come to us.`,
     },
     {
       title: 'A question about your email domain',
@@ -74,7 +75,7 @@ export function outsideRequests({ system, checksSpelling, updates, ai }: Program
       when: 'When you press Unsubscribe',
       why: 'Some lists accept a single request to stop. When you press Unsubscribe on one of those and confirm, the app sends it that request. It carries two words — “List-Unsubscribe=One-Click” — and nothing about you or your mail. If you never press it, this request is never made at all.',
     },
-    updates && {
+    installsUpdates && {
       title: 'A new version, when there is one',
       to: 'Veltrane',
       when: 'When a newer version is out',
@@ -99,9 +100,3 @@ export function outsideRequests({ system, checksSpelling, updates, ai }: Program
 
 /** The person can switch this one off in its own row. */
 export const HELLO_TITLE = 'A hello when the app starts';
-
-function onlyOnes(others: string[]): string {
-  if (others.length === 0) return 'This is the only request that comes to us.';
-  const [last, ...before] = ['This', ...others].reverse();
-  return `${before.reverse().join(', ')} and ${last} are the only requests that come to us.`;
-}
