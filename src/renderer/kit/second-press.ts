@@ -56,8 +56,7 @@ export function twoPressButton(
   const armed = new SecondPress(() => {
     const isArmed = armed.armedFor !== null;
     button.textContent = isArmed ? asks : rests;
-    button.classList.toggle('btn-danger', isArmed);
-    button.classList.toggle('btn-quiet', !isArmed);
+    button.classList.toggle('armed', isArmed);
   }, lapsesAfter);
   onPress(button, () => {
     if (armed.press('this')) deed();

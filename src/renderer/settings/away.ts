@@ -1,7 +1,7 @@
 import type { AwaySettings } from '../../bridge/operations/new-mail.ts';
 import { call } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
-import { emailOf, mail } from './mail.ts';
+import { mail, mailboxAddress } from './mail.ts';
 import { savesItself, settingBox } from './saving.ts';
 
 /** Whose settings stand in the pane. They are saved to that mailbox, whichever is in hand by then. */
@@ -16,7 +16,7 @@ export async function fillAway(): Promise<void> {
   if (mailbox !== mail().mailbox() || awayControls.isEdited) return;
   if (mailbox !== shownFor) $('away-note').textContent = '';
   shownFor = mailbox;
-  paintAway(settings, emailOf(mailbox) || 'this mailbox');
+  paintAway(settings, mailboxAddress(mailbox) || 'this mailbox');
 }
 
 function paintAway({ enabled, message, from, to, why, forwarding }: AwaySettings, address: string): void {
@@ -55,7 +55,7 @@ async function saveAway(): Promise<boolean> {
     vtr.setAway(mailbox, { enabled: settingBox('ooo-on').checked, message, from, to, forwarding }),
   );
   if (mailbox !== shownFor) return true;
-  const address = emailOf(mailbox) || 'this mailbox';
+  const address = mailboxAddress(mailbox) || 'this mailbox';
   // What was typed since is saved next.
   if (!awayControls.isEdited) paintAway(stored, address);
   $('away-note').textContent = whatWillHappen(stored, address);

@@ -7,7 +7,7 @@ export function mail(): MailView {
 }
 
 /** What a label calls the mailbox; empty when there is none. */
-export const emailOf = (mailbox: number | null): string =>
+export const mailboxAddress = (mailbox: number | null): string =>
   mail()
     .mailboxes()
     .find(({ id }) => id === mailbox)?.email ?? '';

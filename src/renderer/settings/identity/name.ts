@@ -2,7 +2,7 @@ import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { VTR_ADDRESSES } from '../../kit/addresses.ts';
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
-import { emailOf, mail } from '../mail.ts';
+import { mail, mailboxAddress } from '../mail.ts';
 import { savesItself } from '../saving.ts';
 
 /** Whose name stands in the box. It is saved to that mailbox, whichever is in hand by then. */
@@ -21,7 +21,7 @@ export function paintName({ id, email, identities }: MailboxRecord): void {
 
 /** As it will stand in the message: a name with a comma is quoted. */
 function paintFromPreview(): void {
-  const address = emailOf(nameOf);
+  const address = mailboxAddress(nameOf);
   $('from-preview').textContent = address
     ? `They will see: ${VTR_ADDRESSES.fromHeader(address, fromNameBox.value.trim())}`
     : '';

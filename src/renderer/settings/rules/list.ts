@@ -2,7 +2,7 @@ import type { Rule } from '@veltrane/desktop-core/records';
 import { messageOf } from '../../kit/call.ts';
 import { $, make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { emailOf } from '../mail.ts';
+import { mailboxAddress } from '../mail.ts';
 import { openRule } from './editor.ts';
 import { changeRules, storedRules } from './stored.ts';
 import { describeRule } from './words.ts';
@@ -27,7 +27,7 @@ async function changeAndDraw(work: (rules: Rule[]) => Rule[] | null): Promise<vo
 
 function whoseMail({ accountId }: Rule): string {
   if (accountId === null) return 'every mailbox';
-  return emailOf(accountId) || 'a mailbox that is gone';
+  return mailboxAddress(accountId) || 'a mailbox that is gone';
 }
 
 function ruleRow(rule: Rule, place: number, count: number): HTMLElement {
