@@ -51,7 +51,9 @@ type Modules = [
   typeof import('../../renderer/app/open-conversation.ts'),
 ];
 
-type All<Types extends unknown[]> = Types extends [infer First, ...infer Rest] ? First & All<Rest> : unknown;
+type All<Types extends unknown[], Joined = unknown> = Types extends [infer First, ...infer Rest]
+  ? All<Rest, Joined & First>
+  : Joined;
 
 /** The names of the mail page's script, which it keeps on its global object. Add the modules a test needs. */
 export type MailPage = All<Modules>;
