@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { BrowserWindow } from '../../shell/index.ts';
+import { type BrowserWindow, clipboard } from '../../shell/index.ts';
 import { built, frame } from '../frame.ts';
+import { send } from '../windows/push.ts';
 import { inPage } from './page.ts';
 import type { MailPage } from './page-names.ts';
 import { Report } from './report.ts';
@@ -120,6 +121,16 @@ export class CheckTools extends Report {
     webContents.sendInputEvent({ type: 'keyUp', keyCode, modifiers });
   }
 
+  /** What an item of the right-click menu copies. The person's clipboard is put back. */
+  async copied(action: string, hint: object): Promise<string> {
+    const before = await clipboard.readText();
+    await clipboard.writeText('');
+    send('vtr:context-action', { action, hint });
+    const found = await arriving(() => clipboard.readText());
+    await clipboard.writeText(before);
+    return found;
+  }
+
   /** A picture of the window as it looks now. */
   async photograph(name: string): Promise<void> {
     const file = join(this.scratch, name);
@@ -130,6 +141,16 @@ export class CheckTools extends Report {
     );
     writeFileSync(file, (await this.window.webContents.capturePage()).toPNG());
   }
+}
+
+/** Nobody tells when something has reached the clipboard. Empty: nothing did. */
+export async function arriving(read: () => Promise<string>): Promise<string> {
+  for (let look = 0; look < 40; look++) {
+    const found = await read();
+    if (found !== '') return found;
+    await pause(50);
+  }
+  return '';
 }
 
 export type Group = (t: CheckTools) => Promise<void>;

@@ -1,8 +1,6 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { clipboard } from '../../../shell/index.ts';
-import { send } from '../../windows/push.ts';
 import { COLLEAGUE } from '../seed.ts';
-import type { CheckTools } from '../tools.ts';
+import { arriving, type CheckTools } from '../tools.ts';
 
 /** What a message carries itself is shown, what lies elsewhere is not, and copying takes whole things. */
 export async function copying(t: CheckTools): Promise<void> {
@@ -30,23 +28,9 @@ async function checkPictures(t: CheckTools): Promise<void> {
   t.say(seen.files.includes('chart.png'), 'what is not drawn is listed');
 }
 
-/** Nobody tells when something has reached the clipboard. Empty: nothing did. */
-async function arriving(read: () => Promise<string>): Promise<string> {
-  for (let look = 0; look < 40; look++) {
-    const found = await read();
-    if (found !== '') return found;
-    await pause(50);
-  }
-  return '';
-}
-
 async function checkFields(t: CheckTools): Promise<void> {
   /** What the right-click menu does with the first row. */
-  const copied = async (what: string): Promise<string> => {
-    await clipboard.writeText('');
-    send('vtr:context-action', { action: `msg:${what}`, hint: { kind: 'message', index: 0 } });
-    return arriving(() => clipboard.readText());
-  };
+  const copied = (what: string) => t.copied(`msg:${what}`, { kind: 'message', index: 0 });
   const address = await copied('copy-address');
   t.say(address === COLLEAGUE.address, 'copying a sender takes the address alone', address);
   const subject = await copied('copy-subject');
