@@ -2,7 +2,7 @@ import { Buffer } from 'node:buffer';
 import { vcardText } from './vcard-lines.ts';
 
 /** Bytes of cards in a piece, about. The cards of one piece are read and stored without a pause. */
-const PIECE = 32 * 1024;
+const PIECE = 16 * 1024;
 /** How far is looked at a time for the end of a card that is larger. */
 const WINDOW = 64 * 1024;
 const LONGEST_BOUNDARY = 100;

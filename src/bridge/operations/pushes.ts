@@ -15,7 +15,7 @@ export interface Pushes {
   /** Why mail cannot be stored any more, although nobody asked for any. */
   'vtr:fetch-trouble': string;
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
-  /** How much of a contacts file has been read, or of a mailbox looked through for people: 0 to 1. */
+  /** How much of a contacts file has been read or written, or of a mailbox looked through for people: 0 to 1. */
   'vtr:book-progress': number;
   /** A draft could not be written, or after that everything is. */
   'vtr:draft-trouble': { saving: false; message: string } | { saving: true };

@@ -147,8 +147,8 @@ export class Contacts {
   }
 
   /** Without a book: of all of them. */
-  exportText(bookId: number | null = null): Promise<string> {
-    return this.#store.exportVcards(bookId);
+  exportText(bookId: number | null = null, onProgress?: (share: number) => void): Promise<string> {
+    return this.#store.exportVcards(bookId, onProgress);
   }
 }
 

@@ -40,10 +40,10 @@ export const addressBookHandlers: HandlersOf<AddressBookOperations> = {
     if (canceled || !file) return { cancelled: true };
     return built('contacts').importText(bookId, await readFile(file), progressTo(asker));
   },
-  async exportContacts(bookId) {
+  async exportContacts(bookId, asker) {
     const path = await askWhereToSave({ title: 'Export contacts', defaultPath: 'contacts.vcf' });
     if (!path) return { cancelled: true };
-    const text = await built('contacts').exportText(bookId);
+    const text = await built('contacts').exportText(bookId, progressTo(asker));
     await writeWhole(path, text);
     return { saved: true, path, cards: text.match(/^BEGIN:VCARD/gm)?.length ?? 0 };
   },

@@ -613,7 +613,7 @@ export class Store {
   ): Promise<{ found: number; added: number; updated: number }> {
     return contacts.importVcards(this, bookId, file, onProgress);
   }
-  exportVcards(bookId: number | null): Promise<string> {
-    return contacts.exportVcards(this, bookId);
+  exportVcards(bookId: number | null, onProgress?: (share: number) => void): Promise<string> {
+    return contacts.exportVcards(this, bookId, onProgress);
   }
 }

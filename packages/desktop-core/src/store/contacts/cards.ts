@@ -68,17 +68,22 @@ function newerFields(mine: ContactField[], before: ContactField[], theirs: Conta
   return [...kept, ...theirs.filter((field) => !held?.has(keyOf(field)) && !old?.has(keyOf(field)))];
 }
 
-export async function exportVcards(store: Store, bookId: number | null): Promise<string> {
+export async function exportVcards(
+  store: Store,
+  bookId: number | null,
+  onProgress: (share: number) => void = () => {},
+): Promise<string> {
   const ids = store
     .sql('SELECT id FROM contacts WHERE book_id = coalesce(?, book_id) ORDER BY book_id, id')
     .pluck()
     .all(bookId) as number[];
   let text = '';
   let pausedAt = 0;
-  for (const id of ids) {
+  for (const [index, id] of ids.entries()) {
     text += readWithCards(store, [id]).map(writeVcard).join('');
     if (text.length - pausedAt < WRITTEN_AT_ONCE) continue;
     pausedAt = text.length;
+    onProgress((index + 1) / ids.length);
     await nextTurn();
   }
   return text;

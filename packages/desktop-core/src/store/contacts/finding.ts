@@ -46,11 +46,13 @@ function matching(store: Store, { term, bookId = null }: ContactAsk): Candidate[
   const wanted = term.trim().toLowerCase();
   if (wanted === '') return people;
   const holds = (text: string | null) => text?.toLowerCase().includes(wanted) ?? false;
-  const addresses = store.sql("SELECT contact_id, value FROM contact_fields WHERE kind = 'email'").all() as {
-    contact_id: number;
-    value: string;
-  }[];
-  const byAddress = new Set(addresses.filter(({ value }) => holds(value)).map((field) => field.contact_id));
+  // Addresses are written in plain letters, so these can be left to SQL.
+  const byAddress = new Set(
+    store
+      .sql("SELECT contact_id FROM contact_fields WHERE kind = 'email' AND instr(lower(value), ?)")
+      .pluck()
+      .all(wanted),
+  );
   return people.filter(
     (person) =>
       holds(person.display_name) ||
