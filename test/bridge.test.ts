@@ -40,6 +40,8 @@ const ASKED = `
 
   checkForUpdate getUpdate runUpdate
 
+  saveSetup bringSetupBack
+
   capabilities beginAttach detach aiSummarise aiDraft aiToday`;
 
 const HEARD = `

@@ -242,3 +242,24 @@ test('a crash of an earlier run is told of, until its report is deleted', async 
   await live.until(({ $ }) => $('set-reports').textContent.startsWith('No crash reports'));
   assert.equal(existsSync(file), false);
 });
+
+test('the set-up goes into the file that was named, and comes back from it', async () => {
+  await using live = await LivePage.withMail();
+  const file = join(live.computer.data, 'setup.json');
+  await live.program.run(({ shell }, path) => {
+    shell.dialog.showSaveDialog = async () => ({ canceled: false, filePath: path });
+    shell.dialog.showOpenDialog = async () => ({ canceled: false, filePaths: [path] });
+  }, file);
+  const line = (words: string) => live.until(({ $ }, wanted) => $('setup-note').textContent.startsWith(wanted), words);
+  await live.run(({ openSettings }) => openSettings('computer'));
+  await live.run(({ call }) => call(vtr.setPref('remind_minutes', '25')));
+  await live.click('#setup-save');
+  await line('Saved. Bring it back');
+  await live.run(({ call }) => call(vtr.setPref('remind_minutes', '5')));
+  await live.click('#setup-bring');
+  await line('Brought back settings for 1 mailbox.');
+  assert.equal(await live.run(({ $ }) => $('remind-minutes', HTMLInputElement).value), '25');
+  writeFileSync(file, '{}');
+  await live.click('#setup-bring');
+  await line('That file is not a Mail setup.');
+});

@@ -16,7 +16,7 @@ import { type PreferenceOperations, preferenceOperations } from './preferences.t
 import type { Subscriptions } from './pushes.ts';
 import { type ReadingOperations, readingOperations } from './reading.ts';
 import { type SendingOperations, sendingOperations } from './sending.ts';
-import type { SetupOperations } from './setup.ts';
+import { type SetupOperations, setupOperations } from './setup.ts';
 import type { ShapesOf } from './shapes.ts';
 import { type ThisComputerOperations, thisComputerOperations } from './this-computer.ts';
 import { type UpdateOperations, updateOperations } from './updates.ts';
@@ -46,15 +46,9 @@ export interface Operations
     FetchingOperations,
     ReadingOperations,
     SendingOperations,
+    SetupOperations,
     ThisComputerOperations,
     UpdateOperations {}
-
-/**
- * Families whose service is still to come. Pages and handlers can be written against them, but no page is given them
- * and nothing answers. Whoever brings the service moves its family up to `Operations`; the compiler then asks for the
- * family's shapes just below and for its handlers one folder up.
- */
-export interface AwaitedOperations extends SetupOperations {}
 
 export const operations: ShapesOf<Operations> = {
   ...actionOperations,
@@ -74,6 +68,7 @@ export const operations: ShapesOf<Operations> = {
   ...fetchingOperations,
   ...readingOperations,
   ...sendingOperations,
+  ...setupOperations,
   ...thisComputerOperations,
   ...updateOperations,
 };
@@ -93,7 +88,7 @@ export const BARE_ANSWERS = [
   'aiSummarise',
   'aiDraft',
   'aiToday',
-] as const satisfies (OperationName | keyof AwaitedOperations)[];
+] as const satisfies OperationName[];
 
 /** Every other answer. A refusal brings one sentence for a person and never a stack. */
 export type ReplyEnvelope<Data> =
@@ -138,7 +133,4 @@ interface OnlyOnTheBridge {
 }
 
 /** The one object through which a page reaches anything outside itself. */
-export type Vtr = Omit<AskedOf<Operations>, keyof OnlyOnTheBridge> &
-  Partial<AskedOf<AwaitedOperations>> &
-  Subscriptions &
-  OnlyOnTheBridge;
+export type Vtr = Omit<AskedOf<Operations>, keyof OnlyOnTheBridge> & Subscriptions & OnlyOnTheBridge;

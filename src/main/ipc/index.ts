@@ -34,6 +34,7 @@ import { preferenceHandlers } from './preferences.ts';
 import { printWindowHandlers } from './print-window.ts';
 import { readingHandlers } from './reading.ts';
 import { sendingHandlers } from './sending.ts';
+import { setupHandlers } from './setup.ts';
 import { thisComputerHandlers } from './this-computer.ts';
 import { updateHandlers } from './updates.ts';
 import { windowHandlers } from './windows.ts';
@@ -56,6 +57,7 @@ const handlers: HandlersOf<Operations> = {
   ...fetchingHandlers,
   ...readingHandlers,
   ...sendingHandlers,
+  ...setupHandlers,
   ...thisComputerHandlers,
   ...updateHandlers,
 };

@@ -1,2 +1,3 @@
 import './card.ts';
+import './new-computer.ts';
 import './rules/suggestions.ts';

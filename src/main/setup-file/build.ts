@@ -1,0 +1,71 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { type Calendar, SUBSCRIBED } from '../calendar/index.ts';
+import type { Mailbox } from '../mailbox/index.ts';
+import { PRODUCT } from '../name.ts';
+import { APP_PREFS, KIND, type SetupFile, type SetupParts, VERSION } from './format.ts';
+
+/** Events written out between two turns of the event loop. */
+const EVENTS_A_TURN = 50;
+
+export async function buildSetup(
+  { mailbox, contacts, calendar, subscriptions }: SetupParts,
+  now = Date.now(),
+): Promise<SetupFile> {
+  const calendars: SetupFile['calendars'] = [];
+  for (const { id, name, colour, kind } of calendar.calendars()) {
+    if (kind !== SUBSCRIBED) calendars.push({ name, colour, events: await eventsOf(calendar, id) });
+  }
+  return {
+    kind: KIND,
+    version: VERSION,
+    savedAt: now,
+    app: PRODUCT,
+    prefs: prefsOf(mailbox),
+    mailboxes: mailbox.list().map(({ id, email }) => ({
+      email,
+      settings: mailbox.mailboxSettings(id),
+      aliases: mailbox
+        .identities(id)
+        .filter(({ own }) => !own)
+        .map(({ address, name, signature, ownSignature }) => ({
+          address,
+          name: name || null,
+          signature: ownSignature ? signature : null,
+        })),
+    })),
+    rules: rulesOf(mailbox),
+    contacts: await contacts.exportText(),
+    calendars,
+    subscriptions: (subscriptions?.list() ?? []).map(({ url, name, colour, refreshMs }) => ({
+      url,
+      name,
+      colour,
+      refreshMs,
+    })),
+  };
+}
+
+function prefsOf(mailbox: Mailbox): SetupFile['prefs'] {
+  const stored = APP_PREFS.map((name) => [name, mailbox.pref(name)] as const);
+  return Object.fromEntries(stored.filter(([, value]) => value !== null));
+}
+
+/** A rule of a mailbox that is gone stays behind: without its mailbox it would be a rule of every one. */
+function rulesOf(mailbox: Mailbox): object[] {
+  const addresses = new Map(mailbox.list().map(({ id, email }) => [id, email]));
+  return mailbox.rules().flatMap(({ accountId, ...rule }) => {
+    const address = accountId === null ? null : addresses.get(accountId);
+    return address === undefined ? [] : [{ ...rule, mailbox: address }];
+  });
+}
+
+async function eventsOf(calendar: Calendar, calendarId: number): Promise<string[]> {
+  const ids = calendar.store.sql('SELECT id FROM events WHERE calendar_id = ? ORDER BY id').pluck().all(calendarId);
+  const events: string[] = [];
+  for (const [place, id] of (ids as number[]).entries()) {
+    if (place % EVENTS_A_TURN === EVENTS_A_TURN - 1) await nextTurn();
+    // It may have been deleted since the ids were read.
+    if (calendar.event(id)) events.push(calendar.fileForEvent(id).ics);
+  }
+  return events;
+}

@@ -1,0 +1,21 @@
+import type { SetupDone } from '../../bridge/operations/setup.ts';
+
+const counted = (count: number, one: string): string => `${count} ${one}${count === 1 ? '' : 's'}`;
+
+/** What came back, for the person. */
+export function saidAfter({ mailboxes, rules, contacts, events, keptOff, settings, missing }: SetupDone): string {
+  const parts = [
+    mailboxes.length > 0 && `settings for ${mailboxes.length} ${mailboxes.length === 1 ? 'mailbox' : 'mailboxes'}`,
+    rules > 0 && counted(rules, 'rule'),
+    contacts > 0 && counted(contacts, 'contact'),
+    events > 0 && counted(events, 'event'),
+  ].filter((part) => part !== false);
+  const sentences = [`Brought back ${parts.join(', ') || 'your settings'}.`];
+  if (keptOff) sentences.push('Auto-reply and forwarding stay off until you turn them on.');
+  if (settings > 0) sentences.push('Your layout shows the next time Mail starts.');
+  if (missing.length > 0) {
+    const whose = missing.length === 1 ? 'its' : 'their';
+    sentences.push(`Add ${missing.join(', ')}, then bring it back again for ${whose} settings.`);
+  }
+  return sentences.join(' ');
+}

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { testMailbox } from '../../../test/support/mailbox.ts';
+import { Calendar } from '../calendar/index.ts';
+import { Contacts } from '../contacts/index.ts';
+import { keepCredential } from '../mailbox/keys.ts';
+import { Subscriptions } from '../subscriptions/index.ts';
+import { applySetup } from './apply.ts';
+import { buildSetup } from './build.ts';
+import { readSetup, type SetupParts } from './format.ts';
+import { saidAfter } from './said-after.ts';
+
+/** A computer with the mailboxes of these addresses. */
+function computerWith(t: TestContext, ...addresses: string[]): SetupParts {
+  const { mailbox } = testMailbox(t);
+  const { store } = mailbox;
+  store.db.prepare('DELETE FROM accounts').run();
+  for (const address of addresses) store.addAccount(address);
+  return {
+    mailbox,
+    contacts: new Contacts({ store }),
+    calendar: new Calendar({ store }),
+    subscriptions: new Subscriptions({ store }),
+  };
+}
+
+const idOf = ({ mailbox }: SetupParts, address: string): number =>
+  mailbox.list().find(({ email }) => email === address)?.id ?? 0;
+
+const reply = (id: string) => ({ id, name: id, text: `The words of ${id}` });
+const rule = (id: string, accountId: number | null) => ({
+  id,
+  name: id,
+  accountId,
+  when: [{ field: 'from', op: 'domain', value: 'a.example' }],
+  then: [{ action: 'star' }],
+});
+
+test('a set-up moves to a computer with one of its two mailboxes, and a second time undoes nothing', async (t) => {
+  const old = computerWith(t, 'gone@x.example', 'ann@x.example', 'work@x.example');
+  const [gone, ann, work] = ['gone@x.example', 'ann@x.example', 'work@x.example'].map((each) => idOf(old, each));
+  keepCredential(old.mailbox, ann ?? 0, 'password', 'hunter2');
+  old.mailbox.setPref('remind_minutes', '15');
+  old.mailbox.setPref('list_w', '400');
+  old.mailbox.setPref('saved_replies', JSON.stringify([reply('one'), reply('two')]));
+  old.mailbox.setSignature(ann ?? 0, 'Ann', null);
+  const alias = old.mailbox.addAlias(ann ?? 0, 'team@x.example', 'Team');
+  if (alias.ok) old.mailbox.setSignature(ann ?? 0, '', alias.id);
+  old.mailbox.setAwaySettings(ann ?? 0, {
+    enabled: true,
+    message: 'Away.',
+    from: '',
+    to: '',
+    forwarding: { enabled: true, to: 'spy@x.example' },
+  });
+  old.mailbox.setRules([
+    rule('everywhere', null),
+    rule(`junk:${ann}:bad@a.example`, ann ?? 0),
+    rule('of work', work ?? 0),
+    rule('of one that goes', gone ?? 0),
+  ]);
+  old.mailbox.forget(gone ?? 0);
+  old.contacts.save({
+    id: null,
+    fullName: 'Bob Stone',
+    fields: [{ kind: 'email', label: null, value: 'bob@a.example' }],
+  });
+  const event = {
+    summary: 'Regatta',
+    location: '',
+    description: '',
+    startsWall: '2027-05-01T10:00',
+    endsWall: null,
+    attendees: [],
+  };
+  const meeting = old.calendar.saveEvent({
+    ...event,
+    id: null,
+    calendarId: old.calendar.writableCalendar(),
+    tzid: 'Europe/Berlin',
+    allDay: false,
+    rrule: null,
+  });
+  old.subscriptions?.add({ url: 'https://tides.example/harbour.ics', name: 'Tides' });
+
+  const text = JSON.stringify(await buildSetup(old));
+  for (const secret of ['hunter2', 'of one that goes', 'list_w']) assert.ok(!text.includes(secret), secret);
+
+  const next = computerWith(t, 'other@x.example', 'ANN@x.example');
+  const here = idOf(next, 'ANN@x.example');
+  next.mailbox.setPref('saved_replies', JSON.stringify([reply('mine')]));
+  const done = await applySetup(readSetup(text), next);
+  assert.deepEqual(done, {
+    settings: 2,
+    mailboxes: ['ann@x.example'],
+    missing: ['work@x.example'],
+    aliases: 1,
+    rules: 2,
+    rulesWaiting: 1,
+    contacts: 1,
+    calendars: 0,
+    events: 1,
+    subscriptions: 1,
+    keptOff: true,
+  });
+  assert.equal(
+    saidAfter(done),
+    'Brought back settings for 1 mailbox, 2 rules, 1 contact, 1 event. Auto-reply and forwarding stay off until you turn them on. Your layout shows the next time Mail starts. Add work@x.example, then bring it back again for its settings.',
+  );
+  const away = next.mailbox.awaySettings(here);
+  assert.deepEqual(
+    [away.enabled, away.message, away.forwarding],
+    [false, 'Away.', { enabled: false, to: 'spy@x.example' }],
+  );
+  assert.deepEqual(
+    next.mailbox.rules().map(({ id, accountId }) => [id, accountId]),
+    [
+      ['everywhere', null],
+      [`junk:${here}:bad@a.example`, here],
+    ],
+  );
+  assert.deepEqual(
+    next.mailbox.identities(here).map(({ address, signature }) => [address, signature]),
+    [
+      ['ANN@x.example', 'Ann'],
+      ['team@x.example', ''],
+    ],
+  );
+
+  // Newer work, and what sends mail is in use by now.
+  const held = next.calendar.store.eventByUid(meeting.uid);
+  assert.ok(held);
+  next.calendar.saveEvent({
+    ...event,
+    id: held.id,
+    calendarId: held.calendar_id,
+    summary: 'Regatta moved',
+    tzid: 'Europe/Berlin',
+    allDay: false,
+    rrule: null,
+  });
+  const forwarding = { enabled: true, to: 'me@x.example' };
+  next.mailbox.setAwaySettings(here, { enabled: true, message: 'Mine.', from: '', to: '', forwarding });
+  const before = JSON.stringify({ ...(await buildSetup(next)), savedAt: 0 });
+  const again = await applySetup(readSetup(text), next);
+  assert.deepEqual([again.aliases, again.events, again.calendars, again.subscriptions], [0, 0, 0, 0]);
+  assert.equal(JSON.stringify({ ...(await buildSetup(next)), savedAt: 0 }), before);
+  assert.ok(before.includes('Regatta moved') && before.includes('me@x.example') && before.includes('Mine.'));
+  assert.deepEqual(
+    JSON.parse(next.mailbox.pref('saved_replies') ?? '').map(({ id }: { id: string }) => id),
+    ['mine', 'one', 'two'],
+  );
+});
+
+test('only a set-up of this version or an older one is read', () => {
+  for (const [text, code] of [
+    ['no json', 'NOT_A_SETUP'],
+    ['null', 'NOT_A_SETUP'],
+    ['{"kind":"other","version":1}', 'NOT_A_SETUP'],
+    ['{"kind":"veltrane-mail-setup"}', 'NOT_A_SETUP'],
+    ['{"kind":"veltrane-mail-setup","version":2}', 'TOO_NEW'],
+  ] as const) {
+    assert.throws(() => readSetup(text), { code }, text);
+  }
+});

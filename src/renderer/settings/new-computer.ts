@@ -1,0 +1,39 @@
+import { call, messageOf } from '../kit/call.ts';
+import { $ } from '../kit/elements.ts';
+import { sayShort } from '../kit/notices.ts';
+import { refreshSettings } from './card.ts';
+
+function setupNote(text: string): void {
+  sayShort($('setup-note'), text);
+  $('setup-note').hidden = text === '';
+}
+
+const buttons = ['setup-save', 'setup-bring'].map((id) => $(id, HTMLButtonElement));
+
+/** One at a time: a file dialog is open, or the file is being worked through. Null leaves the line as it is. */
+async function withSetupFile(failed: string, work: () => Promise<string | null>): Promise<void> {
+  for (const button of buttons) button.disabled = true;
+  try {
+    const said = await work();
+    if (said !== null) setupNote(said);
+  } catch (failure) {
+    setupNote(`${failed}${messageOf(failure)}`);
+  }
+  for (const button of buttons) button.disabled = false;
+}
+
+const copySetup = async (): Promise<string> => {
+  const answer = await call(vtr.saveSetup());
+  return answer.saved ? 'Saved. Bring it back in Mail on the new computer.' : (answer.why ?? '');
+};
+
+const bringBack = async (): Promise<string | null> => {
+  const answer = await call(vtr.bringSetupBack());
+  if (!answer.brought) return answer.why ?? null;
+  // Any of them may have changed.
+  await refreshSettings().catch(() => {});
+  return answer.said;
+};
+
+$('setup-save').addEventListener('click', () => void withSetupFile('Could not save it: ', copySetup));
+$('setup-bring').addEventListener('click', () => void withSetupFile('', bringBack));
