@@ -19,7 +19,7 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   const reading = (subject: string | undefined) =>
     live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 
-  await live.until(() => document.activeElement?.matches('#list .msg[data-index="0"]'));
+  await live.until(({ $ }) => document.activeElement === $('list'));
   for (const pane of ['#reader', '#folder-list', '#list']) {
     await live.press('F6');
     await live.until((_page, wanted) => document.activeElement?.closest(wanted), pane);

@@ -23,10 +23,11 @@ export const openRow = (): Row | null => items[openIndex] ?? (openId === null ? 
 
 /** The places before and behind a conversation, -1 for none. What has left the list keeps its place there. */
 export function placesBeside(key: string | null): { previous: number; next: number } {
+  if (key === null) return { previous: -1, next: 0 };
   const now = items.map(rowKeyOf);
   const here = now.indexOf(key);
-  if (key !== null && here !== -1) return { previous: here - 1, next: here + 1 < now.length ? here + 1 : -1 };
-  const was = key === null ? -1 : listedAmong.indexOf(key);
+  if (here !== -1) return { previous: here - 1, next: here + 1 < now.length ? here + 1 : -1 };
+  const was = listedAmong.indexOf(key);
   const firstOf = (keys: (string | null)[]): number =>
     keys.map((each) => now.indexOf(each)).find((at) => at !== -1) ?? -1;
   return {

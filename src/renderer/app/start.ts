@@ -1,7 +1,6 @@
 import { call, messageOf } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
 import { wentWrong } from '../kit/failure.ts';
-import { focusHome } from '../kit/focus.ts';
 import { clampListWidth, vtrSayGrips } from '../kit/grips.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref, savePref } from '../kit/preferences.ts';
@@ -84,8 +83,8 @@ async function showMail(): Promise<void> {
   for (const refresh of [refreshList, refreshFolders, refreshOutbox, refreshDraftCount, refreshRecovery]) {
     // The mail is on screen: whatever else cannot be read takes nothing with it.
     await refresh().catch((failure) => wentWrong('The app could not start properly.', failure));
-    // A ring that nobody asked for is drawn with the first key.
-    if (document.activeElement === document.body) focusHome({ focusVisible: false });
+    // From there the arrow keys lead to the rows; a ring round one would be there before any key.
+    if (document.activeElement === document.body) $('list').focus({ preventScroll: true });
   }
   void askToBeTheEmailApp();
   void showUpdateLine();

@@ -26,12 +26,12 @@ export function landingIn(pane: HTMLElement): HTMLElement {
 }
 
 /** Puts the keyboard where the person's work is: into the topmost card, else where it was last in the view's main pane. */
-export function focusHome(options?: FocusOptions): void {
+export function focusHome(): void {
   const pane = topCard() ?? homePane();
   if (!pane) return;
   const last = heldLast.get(pane);
   const landing = last && pane.contains(last) && canHoldFocus(last) ? last : landingIn(pane);
-  landing.focus({ preventScroll: true, ...options });
+  landing.focus({ preventScroll: true });
 }
 
 /** What stands around a control, from the nearest: behind it, before it, then around its surroundings. */

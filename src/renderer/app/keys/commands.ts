@@ -31,7 +31,7 @@ const PAGE_COMMANDS: Record<string, () => unknown> = {
   shortcuts: openKeySheet,
   nextMessage: () => stepMessage(1),
   previousMessage: () => stepMessage(-1),
-  ...Object.fromEntries(COURTS.map((court) => [`view:${court}`, () => switchView(court).then(() => focusHome())])),
+  ...Object.fromEntries(COURTS.map((court) => [`view:${court}`, () => switchView(court).then(focusHome)])),
   nextPane: () => stepPane(1),
   previousPane: () => stepPane(-1),
   'go:mail': () => neighbours.calendar?.showView('mail'),

@@ -137,11 +137,7 @@ listHead?.addEventListener('keydown', (event) => {
   if (target !== queryBox || !leaves) return;
   event.preventDefault();
   if (key !== 'Enter') focusHome();
-  else
-    searchNow().then(
-      () => focusHome(),
-      () => {},
-    );
+  else searchNow().then(focusHome, () => {});
 });
 listHead?.addEventListener('focusin', paintSearchButtons);
 // Once the keyboard has landed: a press on one of the buttons must not hide it under the pointer.
