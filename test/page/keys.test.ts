@@ -65,6 +65,7 @@ test('the keyboard stays where the person works when what it was on goes away', 
   const lands = (selector: string) => live.until((_page, wanted) => document.activeElement?.matches(wanted), selector);
 
   await live.press('Down');
+  await live.press('Down');
   await live.press('e');
   await live.until(({ $ }) => !$('undo').hidden);
   // The bar goes soon, so it comes first, and the panes after it.

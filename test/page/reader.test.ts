@@ -176,7 +176,7 @@ test('the menu is worked by keys alone, and closes before anything behind it', a
     await live.until((_, wanted) => document.activeElement?.textContent === wanted, word);
   };
   await leadsTo('Down', 'Star');
-  await leadsTo('Up', 'Mute');
+  await leadsTo('Up', 'Make this a meeting');
   await leadsTo('Down', 'Star');
   await live.run(({ $ }) => {
     $('settings').hidden = false;
