@@ -23,13 +23,15 @@ const ROOT = resolve(import.meta.dirname, '..');
 const ADDRESSES = join(ROOT, 'packages/desktop-core/src/addresses.ts');
 
 /**
- * A variable of a classic script is a member of the window. The first of these do not keep what is put into them; the
- * others the desktop listens to, or the browser's own would be gone.
+ * A variable of a classic script is a member of the window. Some members do not keep what is put into them, others are
+ * called by whoever means the window's own.
  */
-const TAKEN = new Set([
-  ...['closed', 'document', 'history', 'location', 'name', 'navigator', 'status', 'top', 'window'],
-  ...['blur', 'close', 'event', 'fetch', 'focus', 'open', 'print', 'stop'],
-]);
+const TAKEN = new Set(
+  [
+    'closed document history location name navigator status top window event origin parent self frames length',
+    'alert blur close confirm fetch find focus moveBy moveTo open print prompt resizeBy resizeTo scroll scrollBy stop',
+  ].flatMap((names) => names.split(' ')),
+);
 
 /** esbuild writes every declaration of the top level at the beginning of a line, and each in a statement of its own. */
 const TOP_LEVEL = /^(?:async )?(?:function\*? |var |let |const |class )([\w$]+)/;

@@ -76,13 +76,17 @@ async function changeSender(of: Writing, key: string): Promise<void> {
     setSender(of, account, aliasId);
     if (of.autosave.isWritten) of.autosave.touch();
     saySentFrom(address, isSignedOff);
-  } else await moveTo(of, sender, signOff);
+  } else await moveToMailbox(of, sender, signOff);
   if (of === writing) paintFromPicker();
   await afterDraftChange();
 }
 
 /** A draft belongs to one mailbox: it is written anew in the other one, and only then thrown away in the first. */
-async function moveTo(of: Writing, { accountId: account, aliasId, address }: Sender, signOff: string): Promise<void> {
+async function moveToMailbox(
+  of: Writing,
+  { accountId: account, aliasId, address }: Sender,
+  signOff: string,
+): Promise<void> {
   const before = { account: of.account, aliasId: of.aliasId, signOff: of.signOff, autosave: of.autosave };
   const { isWritten } = before.autosave;
   const left = before.autosave.close().catch(() => before.autosave.row);
