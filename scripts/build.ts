@@ -70,9 +70,10 @@ async function buildMain(folder: string, website: string | undefined): Promise<v
   await build({
     entryPoints: {
       entry: join(SOURCES, 'main/entry.ts'),
-      // What is loaded by name: threads that read long messages, check runs, and what the stand-in puts into pages.
+      // What is loaded by name: threads that read long messages, the store's own, check runs, and what the stand-in puts into pages.
       'body-thread': join(SOURCES, 'sync/body-thread.ts'),
       'opening-thread': join(SOURCES, 'main/mailbox/opening-thread.ts'),
+      'store-thread': join(ROOT, 'packages/desktop-core/src/store/store-thread.ts'),
       'check/index': join(SOURCES, 'main/check/index.ts'),
       ...Object.fromEntries(
         readdirSync(INPAGE)

@@ -22,6 +22,8 @@ export { splitIntoChunks } from './window.ts';
 export const DEFAULT_CHUNK = 50;
 /** Workers in a folder: enough to fetch while the last answer is written, on one connection. */
 export const DEFAULT_CONCURRENCY = 2;
+/** A run of so many chunks is over before the store's own thread would have begun to help. */
+const FEW_CHUNKS = 8;
 /** Bodies asked for again in one run, all folders together: a deep run walks every folder of the mailbox. */
 const MOST_REFILLS_PER_RUN = 50;
 /** Answered requests for one missing body after which it is no longer asked for. */
@@ -135,6 +137,7 @@ export class SyncEngine {
   /** How much other programs are found to have changed: messages, and folders that went. */
   followed = 0;
   #refillBudget = MOST_REFILLS_PER_RUN;
+  #chunks = 0;
   #stopped = false;
 
   constructor({ store, client, accountId, onProgress, onRenamed, log }: SyncEngineParts) {
@@ -269,6 +272,8 @@ export class SyncEngine {
     if (gaps.length === 0) return null;
     const chunks = await planChunks(this.#client, folder, gaps, options.chunkSize ?? DEFAULT_CHUNK);
     this.#log(`${folder}: ${chunks.length} chunk(s) to fetch, UIDs ${lo}-${hi}`);
+    this.#chunks += chunks.length;
+    if (this.#chunks > FEW_CHUNKS) this.#store.expectMuch();
     const oldBelow = this.#store.lowestFetched(range) ?? 0;
     const old = { oldBelow, oldUntil: oldBelow === 0 ? oldUntil : null };
     const workers = options.concurrency ?? DEFAULT_CONCURRENCY;

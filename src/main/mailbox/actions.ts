@@ -235,16 +235,20 @@ export function doneFromSender({ store }: Mailbox, accountId: number, address: s
   return { threadIds: [...threadIds] };
 }
 
-/** Old mail, fetched later into a conversation that is Done, carries no time of its own. */
+/**
+ * Old mail, fetched later into a conversation that is Done, carries no time of its own. The index holds the addresses:
+ * only rows of this sender are read.
+ */
 const OPEN_FROM = `
   SELECT threadId, from_addr FROM (
-    SELECT ${THREAD_KEY} AS threadId, from_addr, fetched_at FROM messages
+    SELECT ${THREAD_KEY} AS threadId, from_addr, fetched_at FROM messages INDEXED BY messages_people
     WHERE account_id = @accountId AND done_at IS NULL AND absent < ${GONE} AND instr(lower(from_addr), @sender) > 0
   ) AS unsettled
   WHERE fetched_at IS NOT 0 OR NOT EXISTS (
     SELECT 1 FROM messages
     WHERE account_id = @accountId AND ${THREAD_KEY} = unsettled.threadId AND done_at IS NOT NULL
-  )`;
+  )
+  ORDER BY fetched_at`;
 
 /** Only ever asks the address that the stored message itself names. */
 export async function leaveList(

@@ -235,7 +235,7 @@ export function drainRuleActions(
 
 export function suggestions(mailbox: Mailbox, accountId: number): RuleProposal[] {
   const written = mailbox.store
-    .sql('SELECT DISTINCT to_addrs FROM messages WHERE account_id = ? AND outbound = 1')
+    .sql('SELECT DISTINCT to_addrs FROM messages INDEXED BY messages_written WHERE account_id = ? AND outbound = 1')
     .pluck()
     .all(accountId) as (string | null)[];
   const known = new Set(written.flatMap((recipients) => addressList(recipients)));

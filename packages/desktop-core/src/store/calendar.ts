@@ -74,7 +74,7 @@ export function removeCalendar(store: Store, id: number): number {
 
 /** Inside a caller's transaction this is a savepoint, else a transaction of its own. */
 function allOrNothing<T>(store: Store, fn: () => T): T {
-  return store.db.transaction(fn)();
+  return store.db.inTransaction ? store.db.transaction(fn)() : store.atomic(fn);
 }
 
 export function getEvent(store: Store, id: number): (EventRow & { attendees: AttendeeRow[] }) | null {

@@ -1,4 +1,5 @@
 import type { MessageKey, Ms } from '../records.ts';
+import { settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { isAtWork } from './long-work.ts';
 import type { PutMessage } from './messages.ts';
@@ -38,36 +39,80 @@ export type Completed =
 /** Nothing is written for a mailbox that was removed, or into a folder that was renamed or numbered afresh meanwhile. */
 export type Delivered = { kind: 'stored'; messages: number } | { kind: 'no-mailbox' } | { kind: 'folder-changed' };
 
-/** The one writer of fetched messages. Its caller owns the transaction. */
+/** For another thread: short messages share their memory with others, and all of it would be sent along. */
+export function ownBytes(delivery: Delivery): Delivery {
+  const messages = delivery.messages.map((message) => ({
+    ...message,
+    source: message.source && new Uint8Array(message.source),
+  }));
+  return { ...delivery, messages };
+}
+
+/**
+ * The one writer of fetched messages. It opens transactions of its own: when another thread waits for its turn, it keeps
+ * what it has written so far and then goes on.
+ */
 export function writeDelivery(store: Store, delivery: Delivery): Delivered {
-  const { accountId, folder, uidvalidity, messages, heldBefore, oldBelow, oldUntil, reread, completes } = delivery;
+  const { messages } = delivery;
+  const written = { reached: 0, stored: 0 };
+  do {
+    const part = store.transaction(() => refusalOf(store, delivery) ?? writeSome(store, delivery, written.reached));
+    if ('kind' in part) return part;
+    written.reached = part.reached;
+    written.stored += part.stored;
+  } while (written.reached < messages.length);
+  return { kind: 'stored', messages: written.stored };
+}
+
+function refusalOf(
+  store: Store,
+  { accountId, folder, uidvalidity, reread, completes }: Delivery,
+): Exclude<Delivered, { kind: 'stored' }> | null {
   // Bytes name no mailbox: those of one that was removed meanwhile would stay for good.
   if (!store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) return { kind: 'no-mailbox' };
   if (isAtWork(store, { accountId, folder })) return { kind: 'folder-changed' };
   const held = store.sql('SELECT uidvalidity FROM folders WHERE account_id = ? AND name = ?').pluck();
   // What a search finds may lie in a folder that was never fetched.
   const expected = completes?.kind === 'range' ? undefined : uidvalidity;
-  if (!reread && (held.get(accountId, folder) ?? expected) !== uidvalidity) return { kind: 'folder-changed' };
-  const numbered = { accountId, folder, uidvalidity };
+  return reread || (held.get(accountId, folder) ?? expected) === uidvalidity ? null : { kind: 'folder-changed' };
+}
+
+function writeSome(store: Store, delivery: Delivery, from: number): { reached: number; stored: number } {
+  const { accountId, folder, uidvalidity, messages, heldBefore, completes } = delivery;
   const here = store.sql('SELECT 1 FROM messages WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?');
   const gone = new Set(heldBefore.filter((uid) => !here.get(accountId, folder, uidvalidity, uid)));
-  const wanted = messages.filter(({ uid }) => !gone.has(uid));
-  for (const { source, text, ...message } of wanted) {
-    const key = { ...numbered, uid: message.uid };
-    const bodyComplete = source !== null && source.length > 0;
-    store.putMessage({
-      ...message,
-      ...key,
-      reread,
-      previewText: text,
-      bodyComplete,
-      blobHash: bodyComplete ? store.putBlob(source) : null,
-      oldMail: message.uid < oldBelow || (message.dateUtc ?? Number.POSITIVE_INFINITY) <= (oldUntil ?? 0),
-    });
-    if (!bodyComplete) continue;
-    store.indexMessage({ ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
+  let reached = from;
+  let stored = 0;
+  for (const message of messages.slice(from)) {
+    if (reached > from && store.isAsked()) break;
+    reached += 1;
+    if (gone.has(message.uid)) continue;
+    write(store, delivery, message);
+    stored += 1;
   }
-  if (completes?.kind === 'range') store.markComplete({ ...numbered, lo: completes.lo, hi: completes.hi });
-  if (completes?.kind === 'refill') store.noteRefillTried({ ...numbered, uids: completes.uids });
-  return { kind: 'stored', messages: wanted.length };
+  const numbered = { accountId, folder, uidvalidity };
+  if (reached === messages.length) {
+    if (completes?.kind === 'range') store.markComplete({ ...numbered, lo: completes.lo, hi: completes.hi });
+    if (completes?.kind === 'refill') store.noteRefillTried({ ...numbered, uids: completes.uids });
+  }
+  // Else the first list after this would have to, while its window waits.
+  settle(store);
+  return { reached, stored };
+}
+
+function write(store: Store, delivery: Delivery, { source, text, ...message }: DeliveredMessage): void {
+  const { accountId, folder, uidvalidity, oldBelow, oldUntil, reread } = delivery;
+  const key = { accountId, folder, uidvalidity, uid: message.uid };
+  const bodyComplete = source !== null && source.length > 0;
+  store.putMessage({
+    ...message,
+    ...key,
+    reread,
+    previewText: text,
+    bodyComplete,
+    blobHash: bodyComplete ? store.putBlob(source) : null,
+    oldMail: message.uid < oldBelow || (message.dateUtc ?? Number.POSITIVE_INFINITY) <= (oldUntil ?? 0),
+  });
+  if (!bodyComplete) return;
+  store.indexMessage({ ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
 }

@@ -317,7 +317,7 @@ function deleteDrafts(store: Store, ids: number[]): void {
 /** Deleted rows are overwritten in the file, but older pages in the log still hold their words. */
 function truncateLog(store: Store): void {
   try {
-    store.db.pragma('wal_checkpoint(TRUNCATE)');
+    store.truncateLog();
   } catch (failure) {
     // The deletion itself stands, and the next one truncates the log again.
     console.error('[store] could not clear a deleted draft from the log:', failure);

@@ -20,7 +20,7 @@ import type { MessageAbout, PutEvent } from './calendar.ts';
 import * as calendar from './calendar.ts';
 import type { PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
-import { type Delivered, type Delivery, writeDelivery } from './deliveries.ts';
+import { type Delivered, type Delivery, ownBytes, writeDelivery } from './deliveries.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
 import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
@@ -44,14 +44,21 @@ import * as searchIndex from './search-index.ts';
 import { type SecretBackend, type SecretStore, secretStore } from './secrets.ts';
 import * as sentCopies from './sent-copies.ts';
 import { ServiceAttachment } from './service-attachment.ts';
+import { StoreThread } from './thread.ts';
 import { presentThread } from './threading.ts';
-import { Upkeep } from './upkeep.ts';
+import { givingWay, isAsked, type Turn, type Turns } from './turns.ts';
+import { type PortionHeard, Upkeep } from './upkeep.ts';
 
 export interface StoreOptions {
   /** Origins of the AI account services this build may connect to. Without it none is accepted. */
   accountServices?: string[];
+  /** Only for the store's own thread: how it gives way to the other one, and whom it tells of long work. */
+  givesWay?: Turns;
+  onPortion?: PortionHeard;
 }
 
+/** Characters of a published calendar that take longer to read than windows can wait. */
+const LARGE_FEED = 100_000;
 /** After damage in the mail itself. */
 const MENDING_PAUSE_MS = 60_000;
 
@@ -66,6 +73,10 @@ export class Store {
   readonly attachment: ServiceAttachment;
   readonly #upkeep: Upkeep;
   #notAgainBefore = 0;
+  readonly #thread: StoreThread;
+  readonly #turn: Turn;
+  /** Whether the program's own thread waits for its turn to write. Always false there. */
+  readonly isAsked: () => boolean;
   readonly #statements = new Map<string, BetterSqlite3.Statement>();
 
   constructor(path: string, options: StoreOptions = {}) {
@@ -76,7 +87,12 @@ export class Store {
       this.db.close();
       throw failure;
     }
-    this.#upkeep = new Upkeep(this);
+    const { givesWay, onPortion } = options;
+    const thread = new StoreThread(givesWay ? null : path, (...portion) => this.#upkeep.heard(...portion));
+    this.#thread = thread;
+    this.#turn = givesWay ? givingWay(givesWay) : (write) => thread.turn(write);
+    this.isAsked = () => givesWay !== undefined && isAsked(givesWay);
+    this.#upkeep = new Upkeep(this, thread, onPortion);
     this.attachment = new ServiceAttachment(this, options.accountServices ?? []);
   }
 
@@ -86,8 +102,17 @@ export class Store {
     // Another caller of the same text may have asked for bare values.
     if (held) return held.reader ? held.pluck(false).raw(false) : held;
     const statement = this.db.prepare(text);
+    if (!statement.readonly) this.#writeInTurn(statement);
     this.#statements.set(text, statement);
     return statement;
+  }
+
+  /** Outside a transaction a statement is one of its own. */
+  #writeInTurn(statement: BetterSqlite3.Statement): void {
+    for (const way of ['run', 'get', 'all'] as const) {
+      const write = statement[way].bind(statement) as (...values: unknown[]) => never;
+      statement[way] = (...values) => (this.db.inTransaction ? write(...values) : this.#turn(() => write(...values)));
+    }
   }
 
   /** Commits when `fn` returns, rolls back and passes the failure on when it throws; see `atomic`. Never nests. */
@@ -108,7 +133,7 @@ export class Store {
    */
   atomic<T>(fn: () => T): T {
     if (this.db.inTransaction) return fn();
-    const answer = this.mending(() => this.db.transaction(fn).immediate());
+    const answer = this.mending(() => this.#turn(() => this.db.transaction(fn).immediate()));
     this.#upkeep.soon();
     return answer;
   }
@@ -167,16 +192,32 @@ export class Store {
 
   /** Compares a part of a folder with what its server said of it, and follows. */
   async reconcile(answer: ServerAnswer): Promise<Reconciled> {
-    return this.transaction(() => reconcile(this, answer));
+    return this.#thread.ready
+      ? this.#thread.hand('reconcile', answer)
+      : this.transaction(() => reconcile(this, answer));
   }
 
   /** Stores what was fetched. Once it answers, that is safe on the disk. */
   async deliver(delivery: Delivery): Promise<Delivered> {
-    return this.transaction(() => writeDelivery(this, delivery));
+    return this.#thread.ready ? this.#thread.hand('deliver', ownBytes(delivery)) : writeDelivery(this, delivery);
+  }
+  /** Much is about to be delivered: worth a thread of its own. */
+  expectMuch(): void {
+    this.#thread.start();
+  }
+  /** Does soon what writes have left to be done, and of this mailbox also what failed before. */
+  keepUp(accountId?: number): void {
+    this.#upkeep.soon(accountId);
+  }
+  /** Empties the log, in which older pages still hold what was deleted since. */
+  truncateLog(): void {
+    const [state] = this.#turn(() => this.db.pragma('wal_checkpoint(TRUNCATE)')) as { busy: 0 | 1 }[];
+    if (state?.busy) throw new Error('The log is in use.');
   }
 
   close(): void {
     this.#upkeep.end();
+    this.#thread.end();
     this.db.close();
   }
 
@@ -534,7 +575,9 @@ export class Store {
   }
   /** Makes a calendar what its published file says, whole or not at all. */
   async storeFeed(feed: FetchedFeed): Promise<FeedStored> {
-    return storeFeed(this, feed);
+    const large = feed.text.length > LARGE_FEED;
+    const handed = this.#thread.ready || (large && (await this.#thread.whenReady()));
+    return handed ? this.#thread.hand('storeFeed', feed) : storeFeed(this, feed);
   }
   excludeOccurrence(id: number, startsAt: Ms): boolean {
     return calendar.excludeOccurrence(this, id, startsAt);

@@ -3,8 +3,15 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Store } from './index.ts';
 import { owed } from './long-work.ts';
 
-/** Started by the test of long work: goes on with what is owed until it is killed or nothing is left. */
+/** Started by the test of long work: lets the store go on with what it owes, and says when a portion was done. */
 const store = new Store(process.argv[2] ?? '');
-writeSync(1, 'working\n');
-while (owed(store).length > 0) await pause(1);
+/** Changes with every write, here and by the store's own thread. */
+const version = () =>
+  `${store.sql('SELECT total_changes()').pluck().get()} ${store.db.pragma('data_version', { simple: true })}`;
+let seen = version();
+while (owed(store).length > 0) {
+  await pause(1);
+  if (version() !== seen) writeSync(1, 'a portion\n');
+  seen = version();
+}
 store.close();

@@ -6,17 +6,27 @@ const CHUNK = 10;
 const [path = '', firstUid = '1'] = process.argv.slice(2);
 const store = new Store(path);
 const place = { accountId: 1, folder: 'INBOX', uidvalidity: 1 };
+store.applyUidValidity(place);
+// After a few chunks the store's own thread takes over.
+store.expectMuch();
+
+const mail = (uid: number) => {
+  const text = `mail ${uid} ${'words '.repeat(uid % 500)}`;
+  return { uid, source: Buffer.from(text), text, messageId: `<${uid}@x>`, subject: `number${uid}` };
+};
 
 for (let lo = Number(firstUid); ; lo += CHUNK) {
   const hi = lo + CHUNK - 1;
-  store.transaction(() => {
-    for (let uid = lo; uid <= hi; uid += 1) {
-      const text = `mail ${uid} ${'words '.repeat(uid % 500)}`;
-      const blobHash = store.putBlob(Buffer.from(text));
-      store.putMessage({ ...place, uid, blobHash, bodyComplete: true, messageId: `<${uid}@x>`, previewText: text });
-      store.indexMessage({ ...place, uid, subject: `number${uid}`, sender: '', body: text });
-    }
-    store.markComplete({ ...place, lo, hi });
+  const messages = Array.from({ length: CHUNK }, (_, index) => mail(lo + index));
+  const stored = store.deliver({
+    ...place,
+    messages,
+    heldBefore: [],
+    oldBelow: 0,
+    completes: { kind: 'range', lo, hi },
   });
+  // A person works meanwhile, and goes first.
+  store.setStarred({ accountId: 1, threadId: `<${lo - 1}@x>`, starred: lo % 20 === 1 });
+  await stored;
   writeSync(1, `${hi}\n`);
 }

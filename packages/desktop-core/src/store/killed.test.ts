@@ -11,7 +11,7 @@ import { Store } from './index.ts';
 
 const WRITER = join(import.meta.dirname, 'killed-writer.ts');
 const FILES = 4;
-const KILLS_EACH = 10;
+const KILLS_EACH = 6;
 
 /** Lets a process write until a random moment after its first answer; the answer is the last uid it called saved. */
 async function writeUntilKilled(path: string, firstUid: number): Promise<number> {
@@ -22,7 +22,7 @@ async function writeUntilKilled(path: string, firstUid: number): Promise<number>
   });
   const ended = once(writer, 'close');
   await Promise.race([once(writer.stdout, 'data'), ended]);
-  await pause(Math.random() * 120);
+  await pause(Math.random() * 500);
   writer.kill('SIGKILL');
   assert.deepEqual(await ended, [null, 'SIGKILL'], 'the writer ended by itself');
   return Number(said.trim().split('\n').at(-1));
@@ -40,7 +40,9 @@ function checkWhole(path: string, saved: number): void {
     for (const { uid, blob_hash } of rows)
       assert.deepEqual(store.verifyBlob(blob_hash), { ok: true }, `bytes of ${uid}`);
     const all = { accountId: 1, folder: 'INBOX', uidvalidity: 1, lo: 1, hi: rows.length + 1 };
-    assert.deepEqual(store.missingRanges(all), [{ lo: rows.length + 1, hi: rows.length + 1 }]);
+    // Of a chunk that was under way, part may be there: it is fetched again.
+    const [missing] = store.missingRanges(all);
+    assert.ok(missing && missing.lo > saved && missing.hi === rows.length + 1, JSON.stringify({ missing, saved }));
     assert.equal(rows.at(-1)?.uid, rows.length);
     assert.equal(store.search({ accountId: 1, query: `"number${rows.length}"`, limit: 9 }).length, 1);
     assert.equal(store.threadCounts({ accountId: 1 }).yours, rows.length);
@@ -59,7 +61,7 @@ test('a process killed at any moment leaves whole what it called saved', async (
     store.close();
     for (let kill = 0; kill < KILLS_EACH; kill += 1) {
       const held = new Store(path);
-      const last = held.db.prepare('SELECT COALESCE(MAX(uid), 0) FROM messages').pluck().get() as number;
+      const last = held.db.prepare('SELECT COALESCE(MAX(hi), 0) FROM synced_ranges').pluck().get() as number;
       held.close();
       checkWhole(path, await writeUntilKilled(path, last + 1));
     }

@@ -9,45 +9,41 @@ import { MAILBOX_TABLES } from './schema.ts';
 import { unindexWhere } from './search-index.ts';
 import { THREAD_KEY } from './threading.ts';
 
-/** Messages in a portion: it takes about 20 ms, and whoever else wants to write waits for it. */
-const PORTION = 200;
-/** Small rows in a portion: all that is done with them is to look, or to delete them. */
-const LOOKED_THROUGH = 2_000;
-/** Messages whose HTML is looked through in one portion. */
-const READ_THROUGH = 50;
-/** Message bytes that are deleted in one portion: each is written over. */
-const BYTES_PORTION = 2 * 1024 * 1024;
-/** Pages of the search index that are written anew in one portion. */
-const INDEX_PORTION = 200;
-/** Messages whose bytes are read in one portion. */
-const READ_PORTION = 25;
+// What is done in one step: a few milliseconds, since whoever else wants to write waits for it.
+const MESSAGES = 25;
+/** Small rows: all that is done with them is to look, or to delete them. */
+const SMALL_ROWS = 1_000;
+/** Message bytes that are deleted: each is written over. */
+const BYTES = 128 * 1024;
+/** Pages of the search index that are written anew. */
+const INDEX_PAGES = 40;
 
-/** How each kind of long work is done, a portion at a time. */
+/** How each kind of long work is done, a step at a time. */
 export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
   'rename-folder'(store, work) {
     const { accountId, from, to } = work;
     const numbered = store
       .sql(`
         SELECT rowid FROM messages
-        WHERE account_id = ? AND folder = ? AND uidvalidity <> ${NO_NUMBERING} LIMIT ${PORTION}`)
+        WHERE account_id = ? AND folder = ? AND uidvalidity <> ${NO_NUMBERING} LIMIT ${MESSAGES}`)
       .pluck();
     if (!work.cleared) {
       // The server had nothing there, so what is held there came from an earlier folder of that name.
       const earlier = numbered.all(accountId, to) as number[];
       for (const rowid of earlier) makeRoom(store, rowid);
-      if (earlier.length === PORTION) return work;
+      if (earlier.length === MESSAGES) return work;
       forgetFetched(store, accountId, to);
     }
     const renamed = numbered.all(accountId, from) as number[];
     const rename = store.sql('UPDATE messages SET folder = ? WHERE rowid = ?');
     for (const rowid of renamed) rename.run(to, rowid);
-    if (renamed.length === PORTION) return { ...work, cleared: true };
+    if (renamed.length === MESSAGES) return { ...work, cleared: true };
     const others = store
-      .sql(`SELECT rowid FROM messages WHERE account_id = ? AND folder = ? LIMIT ${PORTION}`)
+      .sql(`SELECT rowid FROM messages WHERE account_id = ? AND folder = ? LIMIT ${MESSAGES}`)
       .pluck()
       .all(accountId, from) as number[];
     for (const rowid of others) makeRoom(store, rowid, to);
-    if (others.length === PORTION) return { ...work, cleared: true };
+    if (others.length === MESSAGES) return { ...work, cleared: true };
     store.sql('UPDATE synced_ranges SET folder = ? WHERE account_id = ? AND folder = ?').run(to, accountId, from);
     store.sql('UPDATE OR REPLACE folders SET name = ? WHERE account_id = ? AND name = ?').run(to, accountId, from);
     return { kind: 'judge-set-aside', accountId, folder: to };
@@ -56,9 +52,9 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
   'set-aside'(store, work) {
     const other = 'account_id = @accountId AND folder = @folder AND uidvalidity <> @uidvalidity';
     const aside = store
-      .sql(`UPDATE messages SET absent = ${SET_ASIDE} WHERE ${other} AND absent = ${HERE} LIMIT ${PORTION}`)
+      .sql(`UPDATE messages SET absent = ${SET_ASIDE} WHERE ${other} AND absent = ${HERE} LIMIT ${MESSAGES}`)
       .run(work);
-    if (aside.changes === PORTION) return work;
+    if (aside.changes === MESSAGES) return work;
     store.sql(`DELETE FROM synced_ranges WHERE ${other}`).run(work);
     return null;
   },
@@ -67,18 +63,18 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     const rows = store
       .sql(`
         SELECT rowid FROM messages INDEXED BY messages_absent
-        WHERE account_id = @accountId AND absent > ${HERE} AND absent = ${SET_ASIDE} AND folder = @folder LIMIT ${PORTION}`)
+        WHERE account_id = @accountId AND absent > ${HERE} AND absent = ${SET_ASIDE} AND folder = @folder LIMIT ${MESSAGES}`)
       .pluck()
       .all(work) as number[];
     for (const rowid of rows) judgeMissing(store, rowid);
-    return rows.length === PORTION ? work : null;
+    return rows.length === MESSAGES ? work : null;
   },
 
   'count-copies-once'(store, { after = [0, ''] }) {
     const rows = store
       .sql(`
         SELECT account_id, thread_id, messages FROM conversations INDEXED BY conversations_thread
-        WHERE (account_id, thread_id) > (?, ?) ORDER BY account_id, thread_id LIMIT ${PORTION}`)
+        WHERE (account_id, thread_id) > (?, ?) ORDER BY account_id, thread_id LIMIT ${MESSAGES}`)
       .all(after) as { account_id: number; thread_id: string; messages: number }[];
     const unsettle = store.sql('INSERT INTO unsettled (account_id, thread_id) VALUES (?, ?)');
     for (const each of rows) if (each.messages > 1) unsettle.run(each.account_id, each.thread_id);
@@ -92,13 +88,18 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     return more ? work : { kind: 'clear-up' };
   },
 
-  'forget-mailbox'(store, work) {
+  'forget-mailbox'(store, { kind, accountId, dropped = 0, indexed = entriesOfIndex(store) }) {
     const own = 'account_id = ?';
-    if (dropSome(store, own, [work.accountId])) return work;
+    const work = { kind, accountId, dropped: dropped + MESSAGES, indexed };
+    if (dropSome(store, own, [accountId])) {
+      // Deleted words are passed over for nothing when the index is joined: a step of that would take seconds.
+      const many = work.dropped > Math.max(indexed / 4, SMALL_ROWS);
+      return many ? { kind: 'clear-index', begun: false, next: { kind, accountId } } : work;
+    }
     unindexWhere(store, own, [work.accountId]);
     for (const table of MAILBOX_TABLES) {
-      const gone = store.sql(`DELETE FROM ${table} WHERE ${own} LIMIT ${LOOKED_THROUGH}`).run(work.accountId);
-      if (gone.changes === LOOKED_THROUGH) return work;
+      const gone = store.sql(`DELETE FROM ${table} WHERE ${own} LIMIT ${SMALL_ROWS}`).run(work.accountId);
+      if (gone.changes === SMALL_ROWS) return work;
     }
     return { kind: 'clear-up' };
   },
@@ -107,7 +108,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     const rows = store
       .sql(`
         SELECT rowid, concat_ws(' ', subject, from_addr, to_addrs, cc_addrs, preview, html) AS words
-        FROM messages WHERE rowid > ? ORDER BY rowid LIMIT ${READ_THROUGH}`)
+        FROM messages WHERE rowid > ? ORDER BY rowid LIMIT ${MESSAGES}`)
       .all(after) as { rowid: number; words: string }[];
     const mark = store.sql('UPDATE messages SET has_attachment = NULL WHERE rowid = ? AND blob_hash IS NOT NULL');
     for (const { rowid, words } of rows) if (seemsMisread(words)) mark.run(rowid);
@@ -117,7 +118,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
 
   'clear-up'(store, { after = '' }) {
     const looked = store
-      .sql(`SELECT hash FROM blobs WHERE hash > ? ORDER BY hash LIMIT ${LOOKED_THROUGH}`)
+      .sql(`SELECT hash FROM blobs WHERE hash > ? ORDER BY hash LIMIT ${SMALL_ROWS}`)
       .pluck()
       .all(after) as Hash[];
     const last = looked.at(-1);
@@ -125,34 +126,33 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     const unnamed = store
       .sql(`
         SELECT hash, size FROM blobs WHERE hash > ? AND hash <= ?
-        AND NOT EXISTS (SELECT 1 FROM messages WHERE blob_hash = blobs.hash) ORDER BY hash`)
+        AND NOT EXISTS (SELECT 1 FROM messages WHERE blob_hash = blobs.hash) ORDER BY hash LIMIT ${MESSAGES}`)
       .all(after, last) as { hash: Hash; size: number }[];
     const forget = store.sql('DELETE FROM blobs WHERE hash = ?');
     let bytes = 0;
-    for (const { hash, size } of unnamed) {
+    for (const [index, { hash, size }] of unnamed.entries()) {
       forget.run(hash);
       bytes += size;
-      if (bytes > BYTES_PORTION) return { kind: 'clear-up', after: hash };
+      if (bytes > BYTES || index === MESSAGES - 1) return { kind: 'clear-up', after: hash };
     }
     return { kind: 'clear-up', after: last };
   },
 
-  'clear-index'(store, { begun }) {
-    // An index without entries is emptied at once, instead of being read for what is left.
+  'clear-index'(store, { kind, begun, next }) {
+    // Less than nothing asks for one whole piece, at the end of which no deleted word is left; then it goes on so.
+    if (joinIndex(store, begun ? INDEX_PAGES : -INDEX_PAGES)) return { kind, begun: true, ...(next && { next }) };
+    if (next) return next;
     if (store.sql('SELECT 1 FROM search_map LIMIT 1').get() === undefined) {
       store.sql("INSERT INTO message_search (message_search) VALUES ('delete-all')").run();
-      return { kind: 'clear-log' };
     }
-    // Less than nothing asks for one whole piece, at the end of which no deleted word is left; then it goes on so.
-    const joined = joinIndex(store, begun ? INDEX_PORTION : -INDEX_PORTION);
-    return joined ? { kind: 'clear-index', begun: true } : { kind: 'clear-log' };
+    return { kind: 'clear-log' };
   },
 
   'refill-lists'(store, { below, left }) {
     const rows = store
       .sql(`
         SELECT rowid, account_id AS accountId, ${THREAD_KEY} AS threadId FROM messages NOT INDEXED
-        WHERE rowid < ? ORDER BY rowid DESC LIMIT ${PORTION}`)
+        WHERE rowid < ? ORDER BY rowid DESC LIMIT ${MESSAGES}`)
       .all(below) as { rowid: number; accountId: number; threadId: string }[];
     const note = store.sql('INSERT INTO unsettled (account_id, thread_id) VALUES (?, ?)');
     for (const { accountId, threadId } of rows) note.run(accountId, threadId);
@@ -165,7 +165,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
       const rows = store
         .sql(`
           SELECT rowid, account_id AS accountId, folder, uidvalidity, uid, subject, from_addr AS sender, blob_hash AS hash
-          FROM messages NOT INDEXED WHERE rowid < ? ORDER BY rowid DESC LIMIT ${READ_PORTION}`)
+          FROM messages NOT INDEXED WHERE rowid < ? ORDER BY rowid DESC LIMIT ${MESSAGES}`)
         .all(below) as (MessageKey & {
         rowid: number;
         subject: string | null;
@@ -184,7 +184,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
           store.indexMessage({ ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
         }
         // Left until all is done, the pieces would be joined at once within some write, which takes seconds.
-        joinIndex(store, INDEX_PORTION);
+        joinIndex(store, INDEX_PAGES);
         const last = rows.at(-1);
         return last ? { kind: 'refill-index', below: last.rowid, left: Math.max(0, left - rows.length) } : null;
       };
@@ -193,7 +193,9 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
 
   'clear-log': {
     ahead(store) {
-      store.db.pragma('wal_checkpoint(TRUNCATE)');
+      // Most of it needs no turn.
+      store.db.pragma('wal_checkpoint(PASSIVE)');
+      store.truncateLog();
       return () => null;
     },
   },
@@ -215,16 +217,18 @@ export function joinIndex(store: Store, pages: number): boolean {
   return (store.sql('SELECT total_changes()').pluck().get() as number) - before > 1;
 }
 
-/** Deletes a portion of the messages that `where` names, with their words in the index. Answers whether it was full. */
+/** Deletes some of the messages that `where` names, with their words in the index. Answers whether there may be more. */
 function dropSome(store: Store, where: string, values: Values): boolean {
-  const rows = store.sql(`SELECT rowid FROM messages WHERE ${where} LIMIT ${PORTION}`).pluck().all(values);
+  const rows = store.sql(`SELECT rowid FROM messages WHERE ${where} LIMIT ${MESSAGES}`).pluck().all(values);
   const these = 'rowid IN (SELECT value FROM json_each(?))';
   const named = [JSON.stringify(rows)];
   const keys = '(account_id, folder, uidvalidity, uid)';
   unindexWhere(store, `${keys} IN (SELECT ${keys.slice(1, -1)} FROM messages WHERE ${these})`, named);
   store.sql(`DELETE FROM messages WHERE ${these}`).run(named);
-  return rows.length === PORTION;
+  return rows.length === MESSAGES;
 }
+
+const entriesOfIndex = (store: Store): number => Number(store.sql('SELECT COUNT(*) FROM search_map').pluck().get());
 
 type Values = (string | number)[];
 

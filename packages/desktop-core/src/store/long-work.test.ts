@@ -9,8 +9,8 @@ import { owed } from './long-work.ts';
 import { TemporaryStore } from './temporary-store.ts';
 
 const WORKER = join(import.meta.dirname, 'killed-worker.ts');
-/** Several portions of every kind of work. */
-const MESSAGES = 1_000;
+/** So many that the store's own thread begins to help. */
+const MESSAGES = 2_000;
 const place = { folder: 'Work', uidvalidity: 1 };
 
 function storeMail(store: Store, accountId: number, word: string): void {
@@ -28,13 +28,13 @@ function storeMail(store: Store, accountId: number, word: string): void {
   });
 }
 
-/** Kills every process that does the work, a little later each time, until one comes to its end. */
+/** Kills every process soon after its first portion, until one comes to its end. */
 async function workUntilDone(path: string): Promise<number> {
   for (let kills = 0; ; kills += 1) {
     const worker = spawn(process.execPath, [WORKER, path], { stdio: ['ignore', 'pipe', 'inherit'] });
     const ended = once(worker, 'close');
     await Promise.race([once(worker.stdout, 'data'), ended]);
-    await Promise.race([pause(10 + kills * 20), ended]);
+    await Promise.race([pause(Math.random() * 400), ended]);
     worker.kill('SIGKILL');
     if ((await ended)[0] === 0) return kills;
   }

@@ -23,12 +23,12 @@ export interface LongWorks {
   /** Works out anew how conversations of several messages are listed. */
   'count-copies-once': { after?: [accountId: number, threadId: string] };
   /** All that is left of a mailbox whose own row has gone. */
-  'forget-mailbox': { accountId: number };
+  'forget-mailbox': { accountId: number; dropped?: number; indexed?: number };
   /** Mail that an earlier version read in a wrong charset, or not to its end, is marked to be read anew. */
   'find-misread': { after: number };
   /** Makes what was deleted unreadable in the file: bytes that no message names, words in the index, then the log. */
   'clear-up': { after?: Hash };
-  'clear-index': { begun: boolean };
+  'clear-index': { begun: boolean; next?: LongWork<'forget-mailbox'> };
   'clear-log': object;
   /** Lists and sums, or the search index, were damaged and emptied: mail stored below this row is still to be put in. */
   'refill-lists': Refill;
@@ -44,16 +44,19 @@ interface Refill {
 export type WorkKind = keyof LongWorks;
 export type LongWork<Kind extends WorkKind = WorkKind> = { [K in Kind]: { kind: K } & LongWorks[K] }[Kind];
 
-/** What is left after a portion: the work itself, with the place it has reached, or one that follows from it. */
+/** What is left after a step: the work itself, with the place it has reached, or one that follows from it. */
 export type Rest = LongWork | null;
 
 /**
- * One portion. Either it runs in the transaction that also notes the rest, or it first reads `ahead`, where it may wait,
- * and answers what then runs in that transaction.
+ * One step. Either it runs in the transaction that also notes the rest, where several may follow each other, or it first
+ * reads `ahead`, where it may wait, and answers what then runs in that transaction.
  */
 export type Deed<Work> =
   ((store: Store, work: Work) => Rest) | { ahead: (store: Store, work: Work) => Write | Promise<Write> };
 type Write = () => Rest;
+
+/** Steps in one portion. Without the store's own thread, every window waits for all of them. */
+const MOST_STEPS = 8;
 
 interface Owed {
   id: number;
@@ -74,8 +77,7 @@ export function owe(store: Store, work: LongWork): void {
     const before = owed(store).map((other) => other.work);
     if (before.some((other) => JSON.stringify(other) === JSON.stringify(work))) return;
     const waits = before.some((other) => accountOf(other) === accountOf(work));
-    const deed = deedOf(work);
-    note(store, null, waits || typeof deed !== 'function' ? work : deed(store, work));
+    note(store, null, waits ? work : doSteps(store, work));
   });
 }
 
@@ -116,15 +118,27 @@ function foldersOf(work: LongWork): string[] {
 export function doPortion(store: Store, { id, work }: Owed): void | Promise<void> {
   const finish = (write: Write) =>
     store.transaction(() => {
-      // The mailbox may have gone while this was being read.
-      if (store.sql('SELECT 1 FROM long_work WHERE id = ?').get(id) === undefined) return;
+      // The mailbox may have gone while this was being read, and a second thread may have done this portion.
+      const now = store.sql('SELECT work FROM long_work WHERE id = ?').pluck().get(id);
+      if (now !== JSON.stringify(work)) return;
       note(store, id, write());
-      settle(store);
     });
   const deed = deedOf(work);
-  if (typeof deed === 'function') return finish(() => deed(store, work));
+  if (typeof deed === 'function') return finish(() => doSteps(store, work));
   const ready = deed.ahead(store, work);
   return ready instanceof Promise ? ready.then(finish) : finish(ready);
+}
+
+/** As much as fits into one transaction, and less when another thread waits for its turn. */
+function doSteps(store: Store, work: LongWork): Rest {
+  let rest: Rest = work;
+  for (let step = 0; rest !== null && step < MOST_STEPS; step += 1) {
+    const deed: Deed<LongWork> = deedOf(rest);
+    if (typeof deed !== 'function' || (step > 0 && store.isAsked())) break;
+    rest = deed(store, rest);
+    settle(store);
+  }
+  return rest;
 }
 
 function deedOf<Kind extends WorkKind>(work: LongWork<Kind>): Deed<LongWork<Kind>> {

@@ -187,7 +187,7 @@ export function attachmentsUnknown(store: Store, a: { limit: number }): (Message
   return store
     .sql(`
       SELECT account_id AS accountId, folder, uidvalidity, uid, blob_hash AS blobHash
-      FROM messages WHERE ${NOT_JUDGED} LIMIT ?`)
+      FROM messages INDEXED BY messages_not_judged WHERE ${NOT_JUDGED} LIMIT ?`)
     .all(a.limit) as (MessageKey & { blobHash: Hash })[];
 }
 

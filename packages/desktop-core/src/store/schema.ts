@@ -432,6 +432,12 @@ const WHAT_THE_SERVER_HAS = `
   INSERT INTO long_work (work) SELECT '{"kind":"count-copies-once"}' WHERE EXISTS (SELECT 1 FROM conversations);
 `;
 
+const LESS_WRITING = `
+  -- Larger steps: pieces of the index are written anew less often, and a search still meets only a few.
+  INSERT INTO message_search (message_search, rank) VALUES ('usermerge', 8);
+  CREATE INDEX messages_written ON messages (account_id, to_addrs) WHERE outbound = 1;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -443,6 +449,7 @@ const MIGRATIONS: Migration[] = [
   SENT_COPY_TABLE,
   MISREAD_MAIL,
   WHAT_THE_SERVER_HAS,
+  LESS_WRITING,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */

@@ -2,13 +2,19 @@ import { messageOf } from '../refusal.ts';
 import type { Store } from './index.ts';
 import { joinIndex } from './long-deeds.ts';
 import { accountOf, doPortion, type FolderAsk, isAtWork, owed } from './long-work.ts';
+import type { StoreThread } from './thread.ts';
 
 /** Pages in the log that are worth a turn: carrying them into the file takes about 15 ms. */
-const LONG_LOG = 1_000;
+const LONG_LOG = 500;
 /** Pages of the search index that are written anew in one turn: also about 15 ms. */
 const INDEX_STEP = 200;
+/** Long work that takes no longer is over before the store's own thread has begun. */
+const FEW_PORTIONS = 5;
 /** Until what failed, as on a full disk, is tried again by itself. */
 const TRIED_AGAIN_MS = 60_000;
+
+/** A portion of a mailbox's long work was done, or failed. */
+export type PortionHeard = (accountId: number | null, failure: Error | null) => void;
 
 /**
  * What writes leave to be done, in turns of its own: done within the writes, it would make every second one twice as
@@ -16,24 +22,35 @@ const TRIED_AGAIN_MS = 60_000;
  */
 export class Upkeep {
   readonly #store: Store;
+  readonly #thread: StoreThread;
+  readonly #onPortion: PortionHeard | undefined;
   #planned = false;
+  /** One after the other, without a moment in which nothing was owed. */
+  #portions = 0;
   /** Whose long work failed. The rest of it waits, so that it is done in its order; that of other mailboxes goes on. */
   readonly #failed = new Set<number | null>();
   #waiting: { ask: FolderAsk; resolve(): void; reject(failure: unknown): void }[] = [];
 
-  constructor(store: Store) {
+  constructor(store: Store, thread: StoreThread, onPortion?: PortionHeard) {
     this.#store = store;
+    this.#thread = thread;
+    this.#onPortion = onPortion;
     if (owed(store).length > 0) this.soon();
   }
 
-  soon(): void {
+  /** Work that failed is tried again by itself, or at once when somebody waits for it. */
+  soon(waitedFor?: number): void {
+    if (waitedFor !== undefined) {
+      this.#failed.delete(waitedFor);
+      if (this.#thread.ready) this.#thread.keepUp(waitedFor);
+    }
     if (this.#planned) return;
     this.#planned = true;
     setImmediate(async () => {
       let more = false;
       try {
-        more =
-          this.#store.db.open && (this.#shortenLog() || (await this.#work()) || joinIndex(this.#store, INDEX_STEP));
+        if (this.#thread.ready) this.#thread.keepUp();
+        else more = this.#store.db.open && (await this.#next());
       } catch (failure) {
         // Nothing is lost by it, and the next write tries again.
         if (this.#store.mend(failure)) more = true;
@@ -44,11 +61,15 @@ export class Upkeep {
     });
   }
 
+  /** Answers whether there may be more to do. */
+  async #next(): Promise<boolean> {
+    return this.#shortenLog() || (await this.#work()) || joinIndex(this.#store, INDEX_STEP);
+  }
+
   /** Answers when no long work changes this folder any more, and fails when that work does. */
   async whenFree(ask: FolderAsk): Promise<void> {
     if (!isAtWork(this.#store, ask)) return;
-    this.#failed.delete(ask.accountId);
-    this.soon();
+    this.soon(ask.accountId);
     await new Promise<void>((resolve, reject) => this.#waiting.push({ ask, resolve, reject }));
   }
 
@@ -66,17 +87,19 @@ export class Upkeep {
   /** A portion of the long work that is owed. Answers whether there was any to do. */
   async #work(): Promise<boolean> {
     const next = owed(this.#store).find(({ work }) => !this.#failed.has(accountOf(work)));
-    if (!next) return false;
+    this.#portions = next ? this.#portions + 1 : 0;
+    // The thread looks for what is owed as soon as it is ready.
+    if (!next || (this.#portions > FEW_PORTIONS && this.#thread.start())) return false;
     const accountId = accountOf(next.work);
     try {
       await doPortion(this.#store, next);
-      this.#release(({ ask }) => !isAtWork(this.#store, ask));
+      this.heard(accountId, null);
     } catch (failure) {
       if (!this.#store.db.open) return false;
       if (this.#store.mend(failure)) return true;
       console.error(`[store] could not ${next.work.kind}:`, messageOf(failure));
       this.#failed.add(accountId);
-      this.#release(({ ask }) => ask.accountId === accountId, failure);
+      this.heard(accountId, failure instanceof Error ? failure : new Error(messageOf(failure)));
       setTimeout(() => {
         this.#failed.delete(accountId);
         this.soon();
@@ -85,9 +108,17 @@ export class Upkeep {
     return true;
   }
 
-  #release(which: (waiting: { ask: FolderAsk }) => boolean, failure?: unknown): void {
+  /** Here or in the thread. */
+  heard(accountId: number | null, failure: Error | null): void {
+    this.#onPortion?.(accountId, failure);
+    if (failure) this.#release(({ ask }) => ask.accountId === accountId, failure);
+    else this.#release(({ ask }) => !isAtWork(this.#store, ask));
+    if (!this.#thread.ready) this.soon();
+  }
+
+  #release(which: (waiting: { ask: FolderAsk }) => boolean, failure: Error | null = null): void {
     const [released, waiting] = [this.#waiting.filter(which), this.#waiting.filter((one) => !which(one))];
     this.#waiting = waiting;
-    for (const { resolve, reject } of released) failure === undefined ? resolve() : reject(failure);
+    for (const { resolve, reject } of released) failure === null ? resolve() : reject(failure);
   }
 }
