@@ -114,10 +114,10 @@ test('what waits for a second press is done to that very thing or not at all', a
   await live.click('[data-folder="Junk"]');
   await live.until(({ items }) => items.length > 3);
   const bulkDelete = () => live.run(() => document.querySelector('[data-bulk="delete"]')?.textContent);
-  await live.click('.msg:nth-of-type(1) .msg-pick');
+  await live.click('.msg .msg-pick');
   await live.click('[data-bulk="delete"]');
   assert.equal(await bulkDelete(), 'Delete 1 — press again');
-  await live.click('.msg:nth-of-type(2) .msg-pick');
+  await live.click('.msg + .msg .msg-pick');
   assert.equal(await bulkDelete(), 'Delete');
   await live.click('[data-bulk="delete"]');
   assert.equal(await bulkDelete(), 'Delete 2 — press again');

@@ -91,6 +91,7 @@ export function installMenu({ compose, sync, settings, quit, command = () => {},
       submenu: [
         item('Mail', 'go:mail', 'Ctrl+1'),
         item('Calendar', 'go:calendar', 'Ctrl+2'),
+        item('Address book', 'go:contacts', 'Ctrl+3'),
         SEPARATOR,
         item('Needs your reply', 'view:yours', 'Alt+1'),
         item('Waiting on them', 'view:theirs', 'Alt+2'),
