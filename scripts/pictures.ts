@@ -156,8 +156,21 @@ const WITH_MAIL: readonly View[] = [
       live.run(({ promptFor }) => void promptFor('Rename “Clients” to', '', { ok: 'Rename', value: 'Clients' })),
   ],
   [
+    'gone-from-server',
+    inTurn(
+      press('#ask-bar button:last-child'),
+      press('#sync-alert-hide'),
+      async (live) => {
+        live.imap.folder('INBOX').messages.splice(0, 3);
+        await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+      },
+      type('q', 'is:gone'),
+      (live) => live.run(({ refreshList, openThread }) => refreshList().then(() => openThread(0))),
+    ),
+  ],
+  [
     'below',
-    inTurn(press('#ask-bar button:last-child'), press('#sync-alert-hide'), (live) =>
+    inTurn(type('q', ''), list('data-state="yours"'), (live) =>
       live.run(({ $ }) => {
         $('reader-place', HTMLSelectElement).value = 'below';
         $('reader-place').dispatchEvent(new Event('change'));

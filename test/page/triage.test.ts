@@ -162,3 +162,34 @@ test('mail dragged to a folder goes there on the server and is still here', asyn
   assert.ok(onServer(live, 'Clients').includes(HARBOUR));
   await live.until(({ items }, subject) => items.some((row) => row.subject === subject), HARBOUR);
 });
+
+test('mail that was deleted on the phone leaves the list, is found as gone, and only goes from here for good', async () => {
+  await using live = await LivePage.withMail();
+  const { messages } = live.imap.folder('INBOX');
+  messages.splice(
+    messages.findIndex(({ raw }) => raw.includes(HARBOUR)),
+    1,
+  );
+  await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+  await live.run(({ refreshList }) => refreshList());
+  assert.ok(await live.run(({ items }, gone) => items.every(({ subject }) => subject !== gone), HARBOUR));
+
+  await live.run(({ $, refreshList }) => {
+    $('q', HTMLInputElement).value = 'is:gone';
+    return refreshList();
+  });
+  assert.deepEqual(await live.run(({ items }) => items.map(({ subject }) => subject)), [HARBOUR]);
+  await focusRow(live, HARBOUR);
+  await live.press('Enter');
+  await live.until(() => document.querySelector('.read-msg .gone-note'));
+  await live.click('#reader [data-action="more"]');
+  await live.click('#reader [data-action="junk"]');
+  await live.until(({ $ }) => /only on this computer/.test($('sync-alert').textContent ?? ''));
+  await live.click('#sync-alert-hide');
+  await focusRow(live, HARBOUR);
+  await live.press('Delete');
+  await says(live, 'Press Delete again to delete it for good.');
+  await live.press('Delete');
+  await says(live, 'Deleted for good.');
+  await live.until(({ items }) => items.length === 0);
+});

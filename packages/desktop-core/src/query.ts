@@ -19,6 +19,8 @@ export interface ParsedQuery {
     before?: Ms;
     unread?: boolean;
     starred?: true;
+    /** Only on this computer. */
+    gone?: true;
   };
 }
 
@@ -52,6 +54,7 @@ const STATES: ReadonlyMap<string, Filters> = new Map<string, Filters>([
   ['read', { unread: false }],
   ['starred', { starred: true }],
   ['flagged', { starred: true }],
+  ['gone', { gone: true }],
 ]);
 const ATTACHMENT_WORDS = new Set(['attachment', 'attachments', 'attached', 'file', 'files']);
 
@@ -108,4 +111,5 @@ export const QUERY_HELP: readonly { syntax: string; means: string }[] = [
   { syntax: 'before:2026-01-31', means: 'From before that day' },
   { syntax: 'in:archive', means: 'Only in that folder' },
   { syntax: 'is:unread', means: 'Not read yet; is:read and is:starred work too' },
+  { syntax: 'is:gone', means: 'Gone from the mail server, kept on this computer' },
 ];

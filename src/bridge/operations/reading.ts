@@ -60,6 +60,8 @@ export interface MessageSummary extends MessageRef {
 
 /** Shown as a row of the list, with its star and its first words. */
 export interface SearchHit extends MessageSummary {
+  /** The mail server no longer has any message of its conversation. */
+  onlyHere?: true;
   starred: boolean;
   preview: string;
 }

@@ -1,5 +1,6 @@
-import { GONE, type MessageRow } from '@veltrane/desktop-core';
+import { GONE, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
 import { refused } from '../../sync/refusals.ts';
+import type { Mailbox } from './index.ts';
 
 /** Kept on this computer alone: the server no longer has it. */
 export const isGone = (message: Pick<MessageRow, 'absent'>): boolean => message.absent === GONE;
@@ -9,4 +10,13 @@ export function onServer(messages: MessageRow[], instead: string): MessageRow[] 
   const there = messages.filter((message) => !isGone(message));
   if (there.length > 0 || messages.length === 0) return there;
   throw refused('GONE_FROM_SERVER', `This is no longer on your mail server, only on this computer. ${instead}`);
+}
+
+/** The server has none of its conversation either. */
+export function isOnlyHere({ store }: Mailbox, message: MessageRow): boolean {
+  const { account_id, thread_id, folder, uidvalidity, uid } = message;
+  const other = store.sql(
+    `SELECT 1 FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ? AND absent < ${GONE} LIMIT 1`,
+  );
+  return other.get(account_id, thread_id ?? `${folder}:${uidvalidity}:${uid}`) === undefined;
 }

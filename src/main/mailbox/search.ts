@@ -1,5 +1,6 @@
 import { oneOfEach, parseQuery, THREAD_KEY } from '@veltrane/desktop-core';
 import type { SearchResult, SpaceReport } from '../../bridge/operations/reading.ts';
+import { isGone, isOnlyHere } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { rowToSummary } from './reader.ts';
 
@@ -10,13 +11,15 @@ type FolderSpace = SpaceReport['mailboxes'][number]['folders'][number];
 const MOST_HITS = 200;
 
 /** Looks at all of the mailbox's mail; whatever narrows it stands in the query. */
-export function search({ store }: Mailbox, accountId: number, query: string): SearchResult {
+export function search(mailbox: Mailbox, accountId: number, query: string): SearchResult {
+  const { store } = mailbox;
   const rows = store.search({ accountId, query, limit: MOST_HITS + 1 });
   return {
     hits: oneOfEach(rows.slice(0, MOST_HITS)).map((row) => ({
       ...rowToSummary(row),
       starred: row.starred === 1,
       preview: row.preview,
+      ...(isGone(row) && isOnlyHere(mailbox, row) && { onlyHere: true as const }),
     })),
     capped: rows.length > MOST_HITS,
     limit: MOST_HITS,

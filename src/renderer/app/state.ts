@@ -24,6 +24,10 @@ export interface Row extends MessageRef {
   snoozedUntil?: number | null;
   waitingMs?: number | null;
   messages?: number;
+  /** The mail server no longer has this message. */
+  gone?: boolean;
+  /** Nor any other of its conversation. */
+  onlyHere?: boolean;
 }
 
 /** The mailbox in hand. */

@@ -5,6 +5,8 @@ import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
 export interface Conversation {
   threadId: string;
   accountId?: number;
+  /** The mail server no longer has any of it. */
+  onlyHere?: boolean;
 }
 
 /** A date of an event, which need not be drawn on the grid. */

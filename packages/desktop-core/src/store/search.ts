@@ -1,4 +1,5 @@
 import { type ParsedQuery, parseQuery } from '../query.ts';
+import { GONE, HERE } from './absent.ts';
 import type { Store } from './index.ts';
 import { folders } from './lists.ts';
 import type { MessageRow } from './messages.ts';
@@ -101,9 +102,14 @@ function conditionsOf(store: Store, accountId: number, filters: Filters): Condit
   }
   if (filters.attachment) conditions.push('m.has_attachment = 1');
   if (filters.starred) conditions.push('m.starred = 1');
+  if (filters.gone) conditions.push(IS_GONE);
   if (filters.unread !== undefined) conditions.push(`${filters.unread ? 'NOT ' : ''}${SEEN}`);
   return { conditions, values };
 }
+
+const IS_GONE = `m.rowid IN (
+  SELECT rowid FROM messages INDEXED BY messages_absent
+  WHERE account_id = @accountId AND absent > ${HERE} AND absent = ${GONE})`;
 
 /** Either form of the read flag, as JSON writes it. */
 const SEEN = `(instr(m.flags, '"\\\\Seen"') > 0 OR instr(m.flags, '"Seen"') > 0)`;

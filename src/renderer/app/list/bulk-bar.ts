@@ -1,12 +1,25 @@
 import { $ } from '../../kit/elements.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { counted } from '../../kit/words.ts';
-import { inBin } from '../on-screen.ts';
-import { picked } from '../state.ts';
+import { deletesForGood, inBin } from '../on-screen.ts';
+import { pickKeyOf } from '../row-keys.ts';
+import { items, picked } from '../state.ts';
 /** Armed for exactly these conversations, and for where they would go. */
 export const bulkDeleteArmed = new SecondPress(() => paintBulk());
 
-export const whatWouldBeDeleted = (): string => JSON.stringify([inBin(), ...picked]);
+export const whatWouldBeDeleted = (): string => JSON.stringify([...deletedForGood(), '', ...picked]);
+
+/** The picked conversations for which Delete is final. */
+export function deletedForGood(): Set<string> {
+  return inBin()
+    ? new Set(picked)
+    : new Set(
+        items
+          .filter(deletesForGood)
+          .map(pickKeyOf)
+          .filter((key) => picked.has(key)),
+      );
+}
 
 /** The rows stay under the pointer, which is on its way to the next one, unless the bar would cover the one picked. */
 function showBulk(shown: boolean): void {
@@ -31,6 +44,7 @@ export function paintBulk(): void {
     return;
   }
   button?.classList.toggle('armed', armedFor !== null);
-  const forGood = inBin() ? ' for good' : '';
+  const final = deletedForGood().size;
+  const forGood = final === 0 ? '' : final === picked.size ? ' for good' : `, ${final} of them for good`;
   if (button) button.textContent = armedFor === null ? 'Delete' : `Delete ${picked.size}${forGood} — press again`;
 }

@@ -1,9 +1,9 @@
 import { $ } from '../../kit/elements.ts';
 import { said, unsaid } from '../../kit/notices.ts';
 import { SecondPress } from '../../kit/second-press.ts';
-import { inBin } from '../on-screen.ts';
+import { deletesForGood } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
-import { items } from '../state.ts';
+import { items, type Row } from '../state.ts';
 import { mailRows } from './row-marks.ts';
 /** One arm for the whole page, whichever button or key set it. */
 export const deleteArmed = new SecondPress(() => {
@@ -24,11 +24,11 @@ export function askAgain(words: string): void {
 /** The next press would mean another conversation. */
 $('list').addEventListener('focusin', ({ target }) => {
   const row = target instanceof Element ? target.closest<HTMLElement>('.msg[data-index]') : null;
-  if (row && deleteArmed.armedFor !== armFor(rowKeyOf(items[Number(row.dataset.index)]))) disarmDelete();
+  if (row && deleteArmed.armedFor !== armFor(items[Number(row.dataset.index)])) disarmDelete();
 });
 
 /** Armed for one conversation, and for where it would go: that changes with the folder and the search. */
-export const armFor = (key: string | null): string => `${inBin()} ${key}`;
+export const armFor = (row: Row | undefined): string => `${deletesForGood(row)} ${rowKeyOf(row)}`;
 
 export const disarmDelete = (): void => deleteArmed.disarm();
 
@@ -36,8 +36,10 @@ export const disarmDelete = (): void => deleteArmed.disarm();
 export function paintDeleteArm(): void {
   for (const element of mailRows()) {
     const button = element.querySelector<HTMLElement>('[data-act="delete"]');
-    const armed = deleteArmed.armedFor === armFor(rowKeyOf(items[Number(element.dataset.index)]));
+    const row = items[Number(element.dataset.index)];
+    const armed = deleteArmed.armedFor === armFor(row);
     button?.classList.toggle('armed', armed);
-    if (button) button.title = armed ? `Press again to ${inBin() ? 'delete for good' : 'move to Trash'}` : 'Delete';
+    if (button)
+      button.title = armed ? `Press again to ${deletesForGood(row) ? 'delete for good' : 'move to Trash'}` : 'Delete';
   }
 }

@@ -13,6 +13,7 @@ import { paintEmpty } from './empty.ts';
 import { askMailboxes, joinPages, joinRows } from './every-mailbox.ts';
 import { renderDoneRows, renderDraftRows } from './local-rows.ts';
 import { renderRows } from './rows.ts';
+import { goneAsked } from './search-words.ts';
 import { offerServerSearch } from './server-search-line.ts';
 import { offerTodayAboveList } from './today-offer.ts';
 
@@ -125,7 +126,7 @@ async function readSearch(query: string): Promise<() => void> {
     else if (unchecked > 0) {
       noteAboveList(`Still checking older mail for attachments — ${counted(unchecked, 'message')} to go.`);
     }
-    offerServerSearch(query);
+    if (!goneAsked(query)) offerServerSearch(query);
   };
 }
 

@@ -1,4 +1,5 @@
 import { avatar, icon, make } from '../../kit/elements.ts';
+import { goneNote } from '../../kit/gone-note.ts';
 import { counted, shortTime } from '../../kit/words.ts';
 import { noteWhereItIsListed } from '../open-conversation.ts';
 import { acctOf, pickKeyOf, rowKeyOf } from '../row-keys.ts';
@@ -48,6 +49,7 @@ interface RowFace {
   mailbox: { id: number; tag: string } | null;
   messages: number;
   back: string;
+  gone: boolean;
 }
 
 function faceOf(row: Row, searching: boolean): RowFace {
@@ -63,6 +65,7 @@ function faceOf(row: Row, searching: boolean): RowFace {
     mailbox: unified() ? { id: acctOf(row), tag: mailboxTag(acctOf(row)) } : null,
     messages: row.messages ?? 1,
     back: row.snoozedUntil ? shortTime(row.snoozedUntil) : '',
+    gone: row.gone === true,
   };
 }
 
@@ -74,7 +77,7 @@ function rowContent(face: RowFace): Node[] {
   return [pick, rowBody(face), star, acts];
 }
 
-function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back }: RowFace): HTMLElement {
+function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back, gone }: RowFace): HTMLElement {
   const top = make('div', 'msg-top', make('span', 'msg-from', who), make('span', 'msg-when', when));
   top.lastElementChild?.classList.toggle('overdue', overdue);
   const body = make('div', 'msg-body', top, make('div', 'msg-subj', subject));
@@ -88,6 +91,7 @@ function rowBody({ who, when, overdue, subject, preview, mailbox, messages, back
     count.title = `${counted(messages, 'message')} in this conversation`;
     marks.append(count);
   }
+  if (gone) marks.append(goneNote());
   if (back) marks.append(make('span', 'msg-snoozed', icon('clock'), back));
   if (marks.hasChildNodes()) body.append(marks);
   return body;

@@ -16,6 +16,9 @@ export function opValue(value: string): string {
 export const hasAttachmentAsked = (query: string): boolean =>
   /(?<!\S)has:(?:attachments?|attached|files?)(?!\S)/i.test(query);
 
+/** Nothing of it can be found on the server. */
+export const goneAsked = (query: string): boolean => /(?<!\S)is:gone(?!\S)/i.test(query);
+
 export const DATE_KEYS = ['after', 'since', 'newer', 'before', 'older'];
 
 export function dateChoices(year = new Date().getFullYear()): (readonly [label: string, token: string])[] {

@@ -6,7 +6,7 @@ import { neighbours } from '../../kit/neighbours.ts';
 import { said } from '../../kit/notices.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
-import { inBin } from '../on-screen.ts';
+import { deletesForGood } from '../on-screen.ts';
 import { printConversation } from '../printing.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
 import { items, type Row } from '../state.ts';
@@ -120,7 +120,7 @@ function deleteButton(row: Row): HTMLButtonElement {
     );
   });
   const press = (): unknown => {
-    const words = inBin() ? 'Press again to delete for good' : 'Move to Trash — press again';
+    const words = deletesForGood(row) ? 'Press again to delete for good' : 'Move to Trash — press again';
     return armed.press(words) && deleteConversation(row);
   };
   const button = action('trash', 'Delete', 'delete', press, 'btn btn-sm btn-quiet-danger');

@@ -1,5 +1,6 @@
 import type { OpenedMessage } from '../../../bridge/operations/reading.ts';
 import { avatar, make, textButton } from '../../kit/elements.ts';
+import { goneNote } from '../../kit/gone-note.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { displayName, fmtDate, justTheAddress } from '../../kit/words.ts';
 import { accounts, drawnForPaper } from '../state.ts';
@@ -53,6 +54,7 @@ function heading(opened: OpenedMessage, message: ReadMessage): HTMLElement {
   name.title = justTheAddress(from);
   const who = make('div', 'read-who', name, ' ', make('time', 'read-time', fmtDate(date)));
   who.append(...recipientLine('To', opened.to, message), ...recipientLine('Copy to', opened.cc, message));
+  if (opened.gone) who.append(make('p', 'fine', goneNote()));
   const top = make('header', 'read-meta', avatar(from, { outbound }), who);
   if (!outbound && (unsubscribe?.oneClick || unsubscribe?.mail || unsubscribe?.https)) {
     const leave = textButton('Unsubscribe', 'btn btn-sm btn-quiet read-leave');

@@ -37,7 +37,8 @@ export async function openThread(index: number): Promise<void> {
     const why = messages ? 'That conversation is no longer here.' : 'That conversation could not be read.';
     return showNothing(why);
   }
-  const top = head(row, messages, newest);
+  // The server can have lost or got back some of it since the list was drawn.
+  const top = head({ ...row, onlyHere: messages.every(({ gone }) => gone) }, messages, newest);
   pane.append(top);
   const { parts, beginning, whole } = await drawMessages(messages, isOver);
   if (isOver()) return;
@@ -65,6 +66,7 @@ new ResizeObserver(() => {
 
 interface Listed extends ReadMessage {
   unread: boolean;
+  gone?: boolean;
 }
 
 /** Oldest first. Null when they cannot be read. */

@@ -1,5 +1,5 @@
 import type { ContextHint } from '../../../bridge/operations/context-hint.ts';
-import { inBin } from '../on-screen.ts';
+import { deletesForGood } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 
@@ -21,7 +21,10 @@ function hintFor(target: Element): Partial<ContextHint> {
   // The links of a message lead nowhere by themselves: where they go stands beside.
   if (link) return { kind: 'link', url: link.dataset.url ?? link.getAttribute('href') };
   const row = outward('.msg');
-  if (row) return { kind: 'message', index: Number(row.dataset.index ?? Number.NaN), inBin: inBin() };
+  if (row) {
+    const index = Number(row.dataset.index ?? Number.NaN);
+    return { kind: 'message', index, inBin: deletesForGood(items[index]) };
+  }
   const folder = outward('[data-folder]');
   if (folder) {
     return { kind: 'folder', folder: folder.dataset.folder, folderKind: folderKindOf(folder.dataset.kind) };

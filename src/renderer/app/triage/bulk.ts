@@ -3,12 +3,11 @@ import { $ } from '../../kit/elements.ts';
 import { said } from '../../kit/notices.ts';
 import { laterToday, tomorrowMorning } from '../../kit/times.ts';
 import { counted } from '../../kit/words.ts';
-import { bulkDeleteArmed, whatWouldBeDeleted } from '../list/bulk-bar.ts';
+import { bulkDeleteArmed, deletedForGood, whatWouldBeDeleted } from '../list/bulk-bar.ts';
 import { clearPicked, repaintPicked } from '../list/picks.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailRows } from '../list/row-marks.ts';
-import { inBin } from '../on-screen.ts';
-import { pickKeyOf } from '../row-keys.ts';
+import { pickKeyOf, unpickKey } from '../row-keys.ts';
 import { items, openIndex, picked } from '../state.ts';
 import { type ForEach, forEachConversation } from './each-conversation.ts';
 import { watchReader } from './leaving.ts';
@@ -52,10 +51,12 @@ function pressBulk(name: string): unknown {
     case 'move':
       return openMoveOfPicked();
     case 'delete': {
-      const forGood = inBin();
+      const forGood = [...deletedForGood()].map(unpickKey);
       if (!bulkDeleteArmed.press(whatWouldBeDeleted())) return;
       return runBulk((account, threadId) =>
-        forGood ? call(vtr.deleteForever(account, threadId)) : call(vtr.deleteThread(account, threadId)),
+        forGood.some((each) => each.account === account && each.threadId === threadId)
+          ? call(vtr.deleteForever(account, threadId))
+          : call(vtr.deleteThread(account, threadId)),
       );
     }
   }
