@@ -2,20 +2,10 @@ import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { app } from '../shell/index.ts';
 import { runBehindTheScreen } from './check/behind.ts';
-import { SITE_SHOTS } from './switches.ts';
-
-export type Check = 'icons' | 'engine' | 'page' | 'pictures';
+import type { Check } from './switches.ts';
 
 /** Loaded only for a check run. Its steps in the page are written against the page's own names and types. */
 const CHECKS = new URL(`./check/index${extname(import.meta.url)}`, import.meta.url);
-
-/** What the command line asks for instead of an ordinary start; the first that is given wins. None takes the lock. */
-export function checkAsked(argv: readonly string[] = process.argv): Check | null {
-  if (argv.includes('--run-icons')) return 'icons';
-  if (argv.includes('--smoke')) return 'engine';
-  if (argv.includes('--ui-smoke')) return 'page';
-  return SITE_SHOTS ? 'pictures' : null;
-}
 
 export function runCheck(check: Check): void {
   if (check === 'icons') {

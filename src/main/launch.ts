@@ -2,11 +2,12 @@ import { app } from '../shell/index.ts';
 import { registerPages } from '../shell/pages.ts';
 import { emptySessionFolder } from '../shell/session-folder.ts';
 import { boot } from './boot.ts';
-import { checkAsked, runCheck } from './checks.ts';
+import { runCheck } from './checks.ts';
 import { bootFailed } from './faults.ts';
 import { frame } from './frame.ts';
 import { actOnArguments, openUrl } from './intents.ts';
 import { leave, quit } from './quit.ts';
+import { checkAsked } from './switches.ts';
 import { showWindow } from './windows/main-window.ts';
 
 /** Picks the one thing this process is for. Nothing may wait before it returns: the shell may become ready meanwhile. */
@@ -18,11 +19,6 @@ export function launch(): void {
   const check = checkAsked();
   if (check) {
     runCheck(check);
-    return;
-  }
-  // Two processes writing one store would ruin it. The other copy is handed this one's command line.
-  if (!app.requestSingleInstanceLock()) {
-    app.quit();
     return;
   }
   emptySessionFolder();

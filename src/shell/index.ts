@@ -67,6 +67,9 @@ export const testing = real ? undefined : standIn.testing;
 /** See the stand-in. Electron draws its windows itself, and ends with them. */
 export const onScreenLost: typeof standIn.onScreenLost = real ? () => {} : standIn.onScreenLost;
 
+/** Starts what draws the windows, so that the first one opens sooner. Electron has done so by itself. */
+export const startScreen: typeof standIn.startScreen = real ? () => {} : standIn.startScreen;
+
 /** Whether the desktop shows this icon now. Electron does not tell: there it counts as shown. */
 export const isTrayShown = (tray: Electron.Tray): boolean => !('isShown' in tray) || tray.isShown === true;
 

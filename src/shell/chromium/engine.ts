@@ -38,6 +38,7 @@ interface Running {
   ended: Promise<void>;
 }
 
+let early: Promise<Running> | undefined;
 let running: Promise<Running> | undefined;
 let started: Running | undefined;
 let ending = false;
@@ -121,14 +122,19 @@ export function killEngine(): void {
   started?.child.kill('SIGKILL');
 }
 
+/** Ahead of the first window, whose opening hears of a failure, and only after a second attempt. */
+export function startEngine(): void {
+  early = launch();
+  early.catch(() => {});
+}
+
 function start(): Promise<Running> {
   // An engine whose program was killed just as it started holds no lock yet: the first attempt may be handed to it.
-  running ??= launch()
-    .catch(launch)
-    .catch((failure) => {
-      if (!ending) lost(failure);
-      throw failure;
-    });
+  running ??= (early ?? launch()).catch(launch).catch((failure) => {
+    if (!ending) lost(failure);
+    throw failure;
+  });
+  early = undefined;
   return running;
 }
 

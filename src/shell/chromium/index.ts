@@ -2,6 +2,7 @@
 export { app, onScreenLost } from './app.ts';
 export { clipboard, nativeImage, nativeTheme, powerMonitor, screen, shell } from './desktop.ts';
 export { dialog } from './dialog.ts';
+export { startEngine as startScreen } from './engine.ts';
 export { ipcMain } from './ipc.ts';
 export { Menu } from './menu.ts';
 export { Notification } from './notify.ts';
