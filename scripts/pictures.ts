@@ -96,7 +96,7 @@ const WITH_MAIL: readonly View[] = [
     open('A subject that goes on for much longer than any list could ever show in one line, as they sometimes do'),
   ],
   ['more', press('#reader [data-action="more"]')],
-  ['picked', inTurn(press('body'), press('.msg:nth-of-type(2) .msg-pick'), press('.msg:nth-of-type(3) .msg-pick'))],
+  ['picked', inTurn(press('body'), press('.msg[data-index="1"] .msg-pick'), press('.msg[data-index="2"] .msg-pick'))],
   ['move', inTurn(press('[data-bulk="move"]'), (live) => live.until(({ $ }) => !$('move-picker').hidden))],
   ['waiting', inTurn(press('#move-cancel'), press('[data-bulk="clear"]'), list('data-state="theirs"'))],
   ['no-reply', list('data-state="none"')],

@@ -105,6 +105,8 @@ test('the keyboard stays where the person works when what it was on goes away', 
   await live.press('Enter');
   await live.until(() => document.querySelectorAll('[data-action="undo-done"]').length === 1);
   await lands('[data-action="undo-done"]');
+  await live.press('Enter');
+  await lands('#list');
 });
 
 test('letters meant for a message that is opening or has just gone reach no conversation', async () => {

@@ -5,7 +5,7 @@ import { canHoldFocus, firstTabStop, tabStops } from './tab-stops.ts';
 // browser would then begin at the top of the page.
 
 /** Beyond these nothing is near any more. */
-const PLACES = '.cover, .spine > *, body';
+const PLACES = '[data-home], .cover, .spine > *, body';
 
 /** What held the keyboard last in each pane that is a home. */
 const heldLast = new WeakMap<Element, HTMLElement>();
