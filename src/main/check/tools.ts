@@ -131,6 +131,18 @@ export class CheckTools extends Report {
     return found;
   }
 
+  /** Gives the window this size, and waits until its page has it. */
+  async resize(width: number, height: number): Promise<void> {
+    const { window } = this;
+    if (window.isMaximized()) window.unmaximize();
+    window.setSize(width, height);
+    const [inner = width] = window.getContentSize();
+    await this.until((_page, wanted) => Math.abs(innerWidth - wanted) <= 1, inner);
+    await this.page(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
+    );
+  }
+
   /** A picture of the window as it looks now. */
   async photograph(name: string): Promise<void> {
     const file = join(this.scratch, name);

@@ -1,10 +1,12 @@
 import type { Group } from '../tools.ts';
 import { addresses } from './addresses.ts';
 import { attachments } from './attachments.ts';
+import { away } from './away.ts';
 import { copying } from './copying.ts';
 import { drafts } from './drafts.ts';
 import { everyMailbox } from './every-mailbox.ts';
 import { firstRun } from './first-run.ts';
+import { folders } from './folders.ts';
 import { givenUp } from './given-up.ts';
 import { inbox } from './inbox.ts';
 import { listPane } from './list-pane.ts';
@@ -12,11 +14,15 @@ import { longConversation } from './long-conversation.ts';
 import { moving } from './moving.ts';
 import { otherMailbox } from './other-mailbox.ts';
 import { readerLayout } from './reader-layout.ts';
+import { readerPlaces } from './reader-places.ts';
 import { reading } from './reading.ts';
 import { recovery } from './recovery.ts';
 import { savedReplies } from './saved-replies.ts';
 import { search } from './search.ts';
+import { selfSaving } from './self-saving.ts';
+import { sendAs } from './send-as.ts';
 import { sending } from './sending.ts';
+import { settings } from './settings.ts';
 import { sorting } from './sorting.ts';
 import { writing } from './writing.ts';
 
@@ -32,23 +38,24 @@ export const firstPass: readonly Group[] = [
   moving,
   givenUp,
   otherMailbox,
-  // Send-as addresses and their sign-offs.
+  sendAs,
   writing,
   drafts,
   recovery,
   readerLayout,
-  // The More menu, the reading pane's place, a meeting from a message.
+  readerPlaces,
   everyMailbox,
   savedReplies,
   search,
-  // Settings that save themselves, a provider's steps.
+  selfSaving,
   longConversation,
   listPane,
   copying,
   sorting,
   // An invitation accepted.
   addresses,
-  // Export, folders in Settings, a conversation in its own window.
+  folders,
   attachments,
-  // Settings: mailboxes, being away, rules.
+  settings,
+  away,
 ];

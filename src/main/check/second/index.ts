@@ -1,11 +1,26 @@
 import type { Group } from '../tools.ts';
 import { addressBook } from './address-book.ts';
+import { crowded } from './crowded.ts';
+import { native } from './native.ts';
+import { newMailRules } from './new-mail-rules.ts';
+import { ownReply } from './own-reply.ts';
+import { readerOff } from './reader-off.ts';
+import { requests } from './requests.ts';
+import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
+import { windows } from './windows.ts';
 
 /** The calendar and what else is not mail. In this order, and after the first pass. */
 export const secondPass: readonly Group[] = [
+  native,
   // The calendar's views, events, reminders, guests and search.
   subscriptions,
-  // The list of all requests in Settings.
+  requests,
   addressBook,
+  sizes,
+  windows,
+  crowded,
+  ownReply,
+  readerOff,
+  newMailRules,
 ];
