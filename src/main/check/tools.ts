@@ -165,4 +165,8 @@ export async function arriving(read: () => Promise<string>): Promise<string> {
   return '';
 }
 
-export type Group = (t: CheckTools) => Promise<void>;
+export interface Group {
+  (t: CheckTools): Promise<void>;
+  /** Those whose mail or settings it goes on from. `scripts/check-group.ts` runs them first. */
+  after?: readonly Group[];
+}
