@@ -162,7 +162,7 @@ const WITH_MAIL: readonly View[] = [
       press('#sync-alert-hide'),
       async (live) => {
         live.imap.folder('INBOX').messages.splice(0, 3);
-        await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+        await live.getAllMail();
       },
       type('q', 'is:gone'),
       (live) => live.run(({ refreshList, openThread }) => refreshList().then(() => openThread(0))),

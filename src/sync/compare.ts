@@ -4,6 +4,8 @@ import type { FlagsAnswer, ImapSession, OpenedFolder } from './imap.ts';
 
 /** Messages compared in one turn: some milliseconds of work. */
 const SLICE = 200;
+/** From so many on, the store's own thread had better do it. */
+const MUCH = 2_000;
 
 /**
  * Does here what another program did with the mail of a folder: read and starred, moved and deleted. Nothing is changed by
@@ -27,6 +29,7 @@ export async function followServer(
   const noneGone = isCounted && before.exists + store.heldWithin({ ...window, lo: before.uidnext }) === exists;
   // From one message below all that are held: that they follow it without a gap proves that none was left out.
   const place = noneGone ? 1 : Math.max(1, exists - store.heldWithin({ ...window, lo: 1 }));
+  if (exists - place > MUCH) store.expectMuch();
   const answer = await client.flagsFrom(folder, place, noneGone ? (before.modseq ?? undefined) : undefined);
   if (!noneGone && !answer.whole) return 0;
   const lowest = place === 1 ? 0 : (answer.messages[0]?.uid ?? 0);

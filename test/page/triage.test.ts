@@ -96,7 +96,7 @@ test('with the reading pane put away, a press on a row marks nothing read', asyn
 test('what waits for a second press is done to that very thing or not at all', async () => {
   await using live = await LivePage.withMail();
   live.imap.deliver('Junk', 'From: a@b.example\r\nSubject: Win\r\nList-Unsubscribe: <https://b.example>\r\n\r\nWin.');
-  await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+  await live.getAllMail();
   await live.run(({ refreshFolders }) => refreshFolders());
   const words = (id: string) => live.run(({ $ }, button) => $(button).textContent, id);
 
@@ -170,7 +170,7 @@ test('mail that was deleted on the phone leaves the list, is found as gone, and 
     messages.findIndex(({ raw }) => raw.includes(HARBOUR)),
     1,
   );
-  await live.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+  await live.getAllMail();
   await live.run(({ refreshList }) => refreshList());
   assert.ok(await live.run(({ items }, gone) => items.every(({ subject }) => subject !== gone), HARBOUR));
 

@@ -94,8 +94,18 @@ export class LivePage implements AsyncDisposable {
 
   /** Presses "Get mail" once nothing else is being fetched: it would bring nothing then. */
   async getMail(): Promise<void> {
-    await until(() => this.program.run(({ frame }) => frame.mailbox?.syncing.size === 0), 'the fetch before');
+    await this.#fetched();
     await this.run(({ syncNow }) => syncNow());
+  }
+
+  /** Fetches every folder of the mailbox in hand, and follows what the test did on its server. */
+  async getAllMail(): Promise<void> {
+    await this.#fetched();
+    await this.run(async ({ call, accountId }) => void (await call(vtr.syncDeep(accountId ?? 0))));
+  }
+
+  #fetched(): Promise<void> {
+    return until(() => this.program.run(({ frame }) => frame.mailbox?.syncing.size === 0), 'the fetch before');
   }
 
   /** Presses a key as a person does: "Enter", or "Control+Enter". Answers once the page has dealt with it. */

@@ -47,6 +47,11 @@ describe('whose move it is', () => {
     },
     { name: 'a mailing list', messages: [{ listUnsubscribe: '<https://x.example>' }], court: 'none' },
     { name: 'a half-written answer', messages: [{}, { fromAddr: ME, flags: '["\\\\Draft"]' }], court: 'yours' },
+    {
+      name: 'a question marked as deleted',
+      messages: [{ fromAddr: ME }, { flags: '["\\\\Deleted"]' }],
+      court: 'theirs',
+    },
     { name: 'nothing but a draft', messages: [{ fromAddr: ME, flags: '["\\\\Draft"]' }], court: 'none' },
     {
       name: 'answered before the question arrived here',

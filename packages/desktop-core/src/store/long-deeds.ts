@@ -49,13 +49,23 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     return { kind: 'judge-set-aside', accountId, folder: to };
   },
 
-  'set-aside'(store, work) {
-    const other = 'account_id = @accountId AND folder = @folder AND uidvalidity <> @uidvalidity';
-    const aside = store
-      .sql(`UPDATE messages SET absent = ${SET_ASIDE} WHERE ${other} AND absent = ${HERE} LIMIT ${MESSAGES}`)
+  'set-aside'(store, { after = [0, 0], ...work }) {
+    const [numbering, uid] = after;
+    const rows = store
+      .sql(`
+        SELECT rowid, uidvalidity, uid FROM messages
+        WHERE account_id = @accountId AND folder = @folder AND (uidvalidity, uid) > (@numbering, @uid)
+        ORDER BY uidvalidity, uid LIMIT ${MESSAGES}`)
+      .all({ ...work, numbering, uid }) as { rowid: number; uidvalidity: number; uid: number }[];
+    const aside = store.sql(`UPDATE messages SET absent = ${SET_ASIDE} WHERE rowid = ? AND absent = ${HERE}`);
+    for (const row of rows) if (row.uidvalidity !== work.uidvalidity) aside.run(row.rowid);
+    const last = rows.at(-1);
+    if (last && rows.length === MESSAGES) return { ...work, after: [last.uidvalidity, last.uid] };
+    store
+      .sql(
+        'DELETE FROM synced_ranges WHERE account_id = @accountId AND folder = @folder AND uidvalidity <> @uidvalidity',
+      )
       .run(work);
-    if (aside.changes === MESSAGES) return work;
-    store.sql(`DELETE FROM synced_ranges WHERE ${other}`).run(work);
     return null;
   },
 

@@ -17,7 +17,7 @@ export interface LongWorks {
   /** These were deleted for good, and with them what only this computer still had of the folder. */
   'drop-messages': { accountId: number; folder: string; uids: number[] };
   /** What is held of the folder under any other numbering is no longer where its numbers say. */
-  'set-aside': { accountId: number; folder: string; uidvalidity: number };
+  'set-aside': { accountId: number; folder: string; uidvalidity: number; after?: [uidvalidity: number, uid: number] };
   /** The folder was looked through, or has gone: what is still set aside goes when it is held elsewhere too. */
   'judge-set-aside': { accountId: number; folder: string };
   /** Works out anew how conversations of several messages are listed. */

@@ -27,8 +27,9 @@ export interface Reconciled {
   changed: number;
 }
 
-/** Messages compared in one go: it takes some milliseconds, and about 30 when every one of them has gone. */
-const PORTION = 200;
+/** Messages compared in one go. Comparing is quick; changing a message and its conversation is not. */
+const COMPARED = 200;
+const CHANGED = 25;
 
 interface Held {
   rowid: number;
@@ -41,41 +42,44 @@ interface Held {
 
 /** Does here what another program did on the server. Its caller owns the transaction. */
 export function reconcile(store: Store, answer: ServerAnswer): Reconciled {
-  const { after, to, messages, whole, askedAt } = answer;
+  const { after, to, messages, askedAt } = answer;
   const told = new Map(messages.map(({ uid, flags }) => [uid, flags]));
   const held = heldOf(store, answer);
-  const reached = whole && held.length === PORTION ? (held.at(-1)?.uid ?? to) : to;
+  let reached = after;
   let changed = 0;
   for (const row of held) {
+    if (changed === CHANGED) break;
     const flags = told.get(row.uid);
-    if (flags !== undefined && followFlags(store, row, flags, askedAt)) changed += 1;
+    if (flags === undefined) judgeMissing(store, row.rowid);
+    if (flags === undefined || followFlags(store, row, flags, askedAt)) changed += 1;
+    reached = row.uid;
   }
-  const missing = whole ? held.filter(({ uid }) => !told.has(uid)) : [];
-  for (const { rowid } of missing) judgeMissing(store, rowid);
+  if (held.length < COMPARED && reached === (held.at(-1)?.uid ?? after)) reached = to;
   // Left for the next list that is read, it would hold that up.
   settle(store);
   const known = new Set(held.map(({ uid }) => uid));
   const unheld = messages.map(({ uid }) => uid).filter((uid) => uid > after && uid <= reached && !known.has(uid));
-  return { reached, unheld, changed: changed + missing.length };
+  return { reached, unheld, changed };
 }
 
 function heldOf(store: Store, { messages, ...asked }: ServerAnswer): Held[] {
-  const which = asked.whole
-    ? `uid > @after AND uid <= @to ORDER BY uid LIMIT ${PORTION}`
-    : 'uid IN (SELECT value FROM json_each(@uids))';
+  const which = asked.whole ? '' : 'AND uid IN (SELECT value FROM json_each(@uids))';
   const uids = JSON.stringify(messages.map(({ uid }) => uid));
   return store
     .sql(`
       SELECT rowid, uid, flags, server_flags, told_at, starred FROM messages
-      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND absent = ${HERE} AND ${which}`)
+      WHERE account_id = @accountId AND folder = @folder AND uidvalidity = @uidvalidity AND uid > @after AND uid <= @to
+        AND absent = ${HERE} ${which} ORDER BY uid LIMIT ${COMPARED}`)
     .all({ ...asked, whole: null, uids }) as Held[];
 }
 
 function followFlags(store: Store, row: Held, now: string, askedAt: Ms): boolean {
-  const followed = withServerFlags(row, now);
-  if (followed === row || (row.told_at !== null && row.told_at >= askedAt)) return false;
+  if (withServerFlags(row, now) === row || (row.told_at !== null && row.told_at >= askedAt)) return false;
+  // It may just have taken over the marks of a copy that went.
+  const held = store.sql('SELECT flags, server_flags, starred FROM messages WHERE rowid = ?').get(row.rowid) as Held;
+  const { flags, server_flags, starred } = withServerFlags(held, now);
   store
     .sql('UPDATE messages SET flags = ?, server_flags = ?, starred = ? WHERE rowid = ?')
-    .run(followed.flags, followed.server_flags, followed.starred, row.rowid);
+    .run(flags, server_flags, starred, row.rowid);
   return true;
 }
