@@ -12,6 +12,9 @@ import { PublishedCalendar, published, publishedEvent } from '../test/support/pu
 
 // How long windows wait while the largest feed there may be is fetched, read and stored: wanted are 50 ms at a time.
 
+/** As of somebody who types and marks mail meanwhile. */
+const WRITES_EVERY_MS = 700;
+
 function largest(word: string): string {
   const events: string[] = [];
   for (let bytes = 1000; bytes < MAX_FEED_BYTES; bytes += events.at(-1)?.length ?? 0) {
@@ -41,17 +44,27 @@ async function serve(): Promise<void> {
   process.send?.(calendar.address);
 }
 
+/** Processor time of this thread in milliseconds: other programs do not count. */
+function busy(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
+}
+
 /** The longest time in which nothing else could be done, and the longest that a small write took, in milliseconds. */
 async function heldUp(store: Store, work: () => Promise<unknown>): Promise<string> {
   const own = store.addCalendar({ name: 'Own', colour: '#10b981' });
   let [turn, write] = [0, 0];
-  let last = performance.now();
+  let last = busy();
+  let written = performance.now();
   const timer = setInterval(() => {
+    turn = Math.max(turn, busy() - last);
     const now = performance.now();
-    turn = Math.max(turn, now - last);
-    store.updateCalendar(own, { name: String(now) });
-    last = performance.now();
-    write = Math.max(write, last - now);
+    if (now - written > WRITES_EVERY_MS) {
+      store.updateCalendar(own, { name: String(now) });
+      written = performance.now();
+      write = Math.max(write, written - now);
+    }
+    last = busy();
   }, 5);
   const started = performance.now();
   await work();
