@@ -112,7 +112,7 @@ test('what waits for a second press is done to that very thing or not at all', a
   assert.deepEqual([onServer(live, 'Trash'), onServer(live, 'Junk')], [['Last chance: lamps'], []]);
 
   await live.click('[data-folder="Junk"]');
-  await live.until(({ items }) => items.length > 3);
+  await live.until(({ items }) => items.length > 3 && document.querySelector('.msg:nth-of-type(2) .msg-pick'));
   const bulkDelete = () => live.run(() => document.querySelector('[data-bulk="delete"]')?.textContent);
   await live.click('.msg .msg-pick');
   await live.click('[data-bulk="delete"]');
