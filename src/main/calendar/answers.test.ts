@@ -49,6 +49,7 @@ test("an organiser's messages change the meeting in the order they were written,
 
   const oneDate = 'RECURRENCE-ID;TZID=GMT Standard Time:20260608T100000';
   answer('ACCEPTED', message('REQUEST', 3, [at('0609T140000'), oneDate]));
+  answer('TENTATIVE', later);
   assert.deepEqual(diary(), ['06-01T09:00 TENTATIVE', '06-09T13:00 CONFIRMED', '06-15T09:00 TENTATIVE']);
   const cancel = (sequence: number, lines: string[]) =>
     calendar.applyCancellation(parseInvite(message('CANCEL', sequence, lines)));
@@ -63,6 +64,32 @@ test("an organiser's messages change the meeting in the order they were written,
   assert.deepEqual(diary(), ['06-02T09:00 CONFIRMED']);
   assert.partialDeepStrictEqual(answer('DECLINED', first), { removed: true });
   assert.deepEqual(diary(), []);
+});
+
+test('a cancellation finds one day of a series west of Greenwich, and a guest who was invited to that day only', (t) => {
+  const before = process.env.TZ;
+  process.env.TZ = 'America/New_York';
+  t.after(() => {
+    if (before === undefined) delete process.env.TZ;
+    else process.env.TZ = before;
+  });
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  const days = () =>
+    calendar
+      .occurrences(Date.UTC(2026, 5, 1), Date.UTC(2026, 6, 1))
+      .map(({ startsAt, status }) => `${new Date(startsAt).getDate()} ${status}`);
+  const [first, second] = [1, 2].map((day) => `DTSTART;VALUE=DATE:2026060${day}`);
+  const oneDay = [`${second}`, 'RECURRENCE-ID;VALUE=DATE:20260602'];
+  const answer = (word: InviteAnswer, lines: string[]) =>
+    calendar.applyAnswer(parseInvite(message('REQUEST', 0, lines)), word, ME);
+  const cancel = () => calendar.applyCancellation(parseInvite(message('CANCEL', 0, oneDay))).applied;
+
+  answer('ACCEPTED', oneDay);
+  assert.deepEqual([cancel(), days()], [true, ['2 CANCELLED']]);
+  answer('DECLINED', oneDay);
+  answer('ACCEPTED', [`${first}`, 'RRULE:FREQ=DAILY;COUNT=3']);
+  assert.deepEqual([cancel(), days()], [true, ['1 CONFIRMED', '3 CONFIRMED']]);
 });
 
 test('no message changes a meeting of the person or of another organiser', (t) => {

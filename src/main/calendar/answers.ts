@@ -6,12 +6,13 @@ import {
   movedDateUid,
   type ParsedInvite,
   parseInvite,
+  readExclusions,
 } from '@veltrane/desktop-core';
 import type { ReplyApplied } from '../../bridge/operations/calendar.ts';
 import type { AnswerStored } from '../../bridge/operations/invitations.ts';
 import type { InviteAnswer } from '../mailbox/invites.ts';
 import type { Calendar, Meeting } from './index.ts';
-import { isFromOrganiser, movedDates, removeWithMovedDates } from './series.ts';
+import { isFromOrganiser, leaveOut, movedDates, removeWithMovedDates, versionOf } from './series.ts';
 
 // Anybody can mail an answer that names any meeting. So nothing here happens on reading, only when the person asks for
 // it, and no message ever makes a meeting but an invitation that the person accepts.
@@ -38,11 +39,8 @@ export function applyAnswer(
     if (date === null) return answerWhole(calendar, invitation, series, answer, address);
     // An invitation to one date of a series says nothing about the others.
     const uid = movedDateUid(invitation.uid, date);
-    const answered = answerWhole(calendar, { ...invitation, uid }, store.eventByUid(uid), answer, address);
-    if (series && isFromOrganiser(series, invitation)) {
-      store.excludeOccurrence(series.id, date);
-      store.refreshEventSpan(series.id);
-    }
+    const answered = answerWhole(calendar, { ...invitation, uid }, store.eventByUid(uid), answer, address, series);
+    if (series && isFromOrganiser(series, invitation)) leaveOut(store, series, date);
     return answered;
   });
 }
@@ -53,6 +51,7 @@ function answerWhole(
   held: EventRow | null,
   answer: InviteAnswer,
   address: string,
+  beside: EventRow | null = null,
 ): AnswerStored {
   const { store } = calendar;
   // A meeting of the person's own, or of somebody else than the message says, is not this message's to change.
@@ -65,31 +64,36 @@ function answerWhole(
   }
   if (held && isOutdated(held, invitation)) return ownAnswer(calendar, held, answer, address);
 
-  const calendarId = held?.calendar_id ?? calendar.writableCalendar();
+  // The same version once more: dates that were changed or taken out since then stay as they are.
+  const isKnown = held !== null && invitation.sequence === versionOf(held);
+  const gone = isKnown ? readExclusions(held.exdates) : [];
+  const calendarId = held?.calendar_id ?? beside?.calendar_id ?? calendar.writableCalendar();
   const status = answer === 'TENTATIVE' ? 'TENTATIVE' : 'CONFIRMED';
   const write = (event: Parameters<typeof fromFile>[0]): number =>
     store.writeEvent({
       ...fromFile({ ...event, summary: event.summary || 'Meeting' }),
+      exdates: [...event.exdates, ...(event === invitation ? gone : [])],
       calendarId,
       status: event.cancelled ? 'CANCELLED' : status,
       attendees: event.attendees.map((guest) =>
         bareAddress(guest.address) === bareAddress(address) ? { ...guest, status: answer } : guest,
       ),
     });
-  if (held) for (const { id } of movedDates(store, invitation.uid)) store.removeEvent(id);
+  if (held && !isKnown) for (const { id } of movedDates(store, held)) store.removeEvent(id);
   const eventId = write(invitation);
   for (const date of invitation.changedDates) {
-    if (date.recurrence !== null && date.start.wall)
-      write({ ...date, uid: movedDateUid(invitation.uid, date.recurrence) });
+    if (date.recurrence === null || !date.start.wall) continue;
+    const uid = movedDateUid(invitation.uid, date.recurrence);
+    const heldDate = store.eventByUid(uid);
+    if (heldDate ? !isOutdated(heldDate, date) : !gone.includes(date.recurrence)) write({ ...date, uid });
   }
   calendar.log(`${answer.toLowerCase()} ${invitation.uid} — kept in calendar ${calendarId}`);
   return { stored: true, eventId, calendarId, status: answer };
 }
 
 /** The calendar holds a newer version. One that was called off comes back only by an invitation sent after that. */
-function isOutdated({ status, sequence, received_sequence }: EventRow, invitation: ParsedInvite): boolean {
-  const held = received_sequence ?? sequence;
-  return status === 'CANCELLED' ? invitation.sequence <= held : invitation.sequence < held;
+function isOutdated(held: EventRow, { sequence }: Pick<ParsedInvite, 'sequence'>): boolean {
+  return held.status === 'CANCELLED' ? sequence <= versionOf(held) : sequence < versionOf(held);
 }
 
 function ownAnswer({ store, log }: Calendar, held: EventRow, answer: InviteAnswer, address: string): AnswerStored {

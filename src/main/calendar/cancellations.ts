@@ -1,13 +1,16 @@
-import type { EventRow, ParsedInvite } from '@veltrane/desktop-core';
+import { type EventRow, movedDateUid, type ParsedInvite } from '@veltrane/desktop-core';
 import type { CancellationApplied } from '../../bridge/operations/calendar.ts';
 import type { Calendar } from './index.ts';
-import { isFromOrganiser, movedDates } from './series.ts';
+import { isFromOrganiser, leaveOut, movedDates, versionOf } from './series.ts';
 
 /** A meeting that is called off stays in the calendar, so that whoever planned a day around it sees that it is off. */
 export function applyCancellation(calendar: Calendar, message: ParsedInvite | null): CancellationApplied {
   const { store, log } = calendar;
   if (!message?.uid || message.method !== 'CANCEL') return { applied: false, reason: 'not-a-cancellation' };
-  const event = store.eventByUid(message.uid);
+  const { recurrence: date } = message;
+  const series = store.eventByUid(message.uid);
+  // Somebody may be invited to one date of a series only.
+  const event = series ?? (date === null ? null : store.eventByUid(movedDateUid(message.uid, date)));
   if (!event) return { applied: false, reason: 'unknown-event' };
   if (calendar.isSubscribed(event.calendar_id)) {
     log(`cancellation for ${message.uid} ignored: that uid is in a subscribed calendar`);
@@ -15,9 +18,9 @@ export function applyCancellation(calendar: Calendar, message: ParsedInvite | nu
   }
   if (!isFromOrganiser(event, message)) return { applied: false, reason: 'other-organiser' };
   const refused = store.transaction(() =>
-    message.recurrence === null
-      ? cancelWhole(calendar, event, message.sequence)
-      : cancelDate(calendar, event, message.recurrence, message.sequence),
+    series && date !== null
+      ? cancelDate(calendar, series, date, message.sequence)
+      : cancelWhole(calendar, event, message.sequence),
   );
   if (refused) {
     log(`cancellation for ${message.uid} not applied: ${refused.reason}`);
@@ -36,7 +39,7 @@ interface NotCancelled {
 function cancelWhole({ store }: Calendar, event: EventRow, sequence: number): NotCancelled | null {
   const answer = store.cancelEvent(event.id, { sequence });
   if (!answer.changed) return { reason: answer.reason, held: answer.held };
-  for (const { id } of movedDates(store, event.uid))
+  for (const { id } of movedDates(store, event))
     store.sql("UPDATE events SET status = 'CANCELLED' WHERE id = ?").run(id);
   store.refreshEventSpan(event.id);
   return null;
@@ -44,12 +47,11 @@ function cancelWhole({ store }: Calendar, event: EventRow, sequence: number): No
 
 /** The other dates of the series go on. */
 function cancelDate({ store }: Calendar, series: EventRow, date: number, sequence: number): NotCancelled | null {
-  const held = series.received_sequence ?? series.sequence;
+  const held = versionOf(series);
   if (sequence < held) return { reason: 'stale-sequence', held };
-  const moved = movedDates(store, series.uid).filter(({ at }) => at === date);
+  const moved = movedDates(store, series).filter(({ at }) => at === date);
   for (const { id } of moved) store.removeEvent(id);
-  const excluded = store.excludeOccurrence(series.id, date);
-  store.refreshEventSpan(series.id);
+  const excluded = leaveOut(store, series, date);
   return excluded || moved.length > 0 ? null : { reason: 'already-cancelled', held };
 }
 

@@ -43,6 +43,12 @@ test('a series keeps its hour over a change of clocks, and a date left out stays
   assert.deepEqual(calendar.saveEvent(meeting({ id, ...moved })), { id, uid });
   assert.deepEqual(yearOf(calendar), ['2026-03-25T10:30', '2026-04-08T09:30']);
   assert.equal(calendar.event(id)?.sequence, 2);
+
+  const whole = { allDay: true, rrule: 'FREQ=DAILY;COUNT=3', endsWall: null, startsWall: '2026-07-01T00:00:00' };
+  const days = calendar.saveEvent(meeting(whole)).id;
+  calendar.excludeOccurrence(days, new Date(2026, 6, 2).getTime());
+  calendar.saveEvent(meeting({ ...whole, id: days, location: 'Hall' }));
+  assert.equal(calendar.event(days)?.exdates, JSON.stringify([Date.UTC(2026, 6, 2)]));
 });
 
 test('what a drag cannot mean is refused, and a subscribed calendar takes nothing', (t) => {
@@ -68,13 +74,14 @@ test('what a drag cannot mean is refused, and a subscribed calendar takes nothin
   ];
   for (const [deed, why] of refusals) assert.throws(deed, why);
 
-  const id = saved({ attendees: [{ address: 'bob@x.test', name: 'Bob', status: 'ACCEPTED' }], reminderMinutes: 45 });
+  const id = saved({
+    attendees: [{ address: 'Bob <bob@x.test>', name: null, status: 'ACCEPTED' }],
+    reminderMinutes: 45,
+  });
   calendar.moveEvent(id, target);
   const { starts_wall, sequence, reminder_minutes, attendees } = calendar.event(id) ?? {};
-  assert.deepEqual(
-    [starts_wall, sequence, reminder_minutes, attendees?.[0]?.partstat],
-    [target.startsWall, 1, 45, 'ACCEPTED'],
-  );
+  assert.deepEqual([starts_wall, sequence, reminder_minutes], [target.startsWall, 1, 45]);
+  assert.deepEqual(attendees, [{ address: 'bob@x.test', name: 'Bob', partstat: 'ACCEPTED' }]);
 });
 
 test('a calendar file brought in again doubles nothing, and keeps the guests and the reminder chosen here', (t) => {
@@ -90,12 +97,22 @@ test('a calendar file brought in again doubles nothing, and keeps the guests and
   const { ics } = calendar.fileForEvent(id);
   const silent = ics.replace(/BEGIN:VALARM.*END:VALARM\r\n/s, '').replace('Planning', 'Budget 50% cut');
   assert.deepEqual(calendar.importFile(silent), { added: 1, skipped: 0, name: '' });
-  const event = calendar.event(id);
-  assert.deepEqual([event?.uid, event?.reminder_minutes, event?.attendees.length], [uid, 45, 1]);
+  const again = calendar.event(id);
+  assert.deepEqual([again?.uid, again?.reminder_minutes, again?.attendees.length], [uid, 45, 1]);
   assert.deepEqual(
     calendar.search('50%').events.map(({ summary }) => summary),
     ['Budget 50% cut'],
   );
   assert.equal(calendar.search('50_').reason, 'nothing');
+
+  const event = (...lines: string[]) => ['BEGIN:VEVENT', 'UID:choir', 'SUMMARY:Choir', ...lines, 'END:VEVENT'];
+  const file = (...events: string[][]) => ['BEGIN:VCALENDAR', ...events.flat(), 'END:VCALENDAR'].join('\r\n');
+  const series = event('DTSTART:20260601T090000Z', 'RRULE:FREQ=WEEKLY;COUNT=2');
+  const moved = event('DTSTART:20260609T090000Z', 'RECURRENCE-ID:20260608T090000Z');
+  const june = () => yearOf(calendar).filter((start) => start.startsWith('2026-06'));
+  calendar.importFile(file(series, moved));
+  assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-09T09:00']);
+  calendar.importFile(file(series));
+  assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-08T09:00'], 'a date that was moved back is there once');
   assert.throws(() => calendar.importFile('Dear Ann'), /did not have any events in it/);
 });

@@ -1,17 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import {
+  displayName,
   type EventRow,
+  justTheAddress,
   localZone,
   type Ms,
+  movedRule,
   partsOf,
   Refusal,
+  readExclusions,
   resolveZoned,
+  type SeriesStart,
   type Wall,
   wallOf,
   zonePartsAt,
 } from '@veltrane/desktop-core';
-import type { EventInput, EventMove } from '../../bridge/operations/calendar.ts';
+import type { EventInput, EventMove, Guest } from '../../bridge/operations/calendar.ts';
 import type { Calendar } from './index.ts';
+import { movedDates, removeWithMovedDates } from './series.ts';
 
 /** Minted once: invitations carry it, and answers and cancellations name it, for as long as the meeting lives. */
 const newUid = (): string => `${randomUUID()}@veltrane`;
@@ -25,27 +31,45 @@ export function saveEvent(calendar: Calendar, input: EventInput): { id: number; 
   if (stored) calendar.refuseIfSubscribed(stored.calendar_id, 'adding or changing an event');
   const uid = stored?.uid ?? newUid();
   const tzid = input.tzid ?? localZone();
-  const id = calendar.store.putEvent({
-    ...(stored ? { id: stored.id, exdates: exclusionsMoved(stored, input.startsWall, tzid) } : {}),
-    calendarId: input.calendarId,
-    uid,
-    summary,
-    location: input.location,
-    description: input.description,
-    startsWall: input.startsWall,
-    endsWall: input.endsWall,
-    tzid,
-    allDay: input.allDay,
-    rrule: input.rrule,
-    sequence: stored ? stored.sequence + 1 : 0,
-    // Neither is a page's to say: it could claim somebody else's meeting, or bring back a cancelled one.
-    organiser: stored?.organiser ?? null,
-    status: stored?.status ?? 'CONFIRMED',
-    rawIcs: stored?.raw_ics ?? null,
-    ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
-    attendees: input.attendees,
+  const start = { wall: input.startsWall, zone: input.allDay ? 'UTC' : tzid };
+  const { store } = calendar;
+  const id = store.transaction(() => {
+    // Its changed dates stay beside a series.
+    if (stored && stored.calendar_id !== input.calendarId)
+      for (const date of movedDates(store, stored)) {
+        store.sql('UPDATE events SET calendar_id = ? WHERE id = ?').run(input.calendarId, date.id);
+      }
+    return store.writeEvent({
+      ...(stored ? { id: stored.id, exdates: exclusionsMoved(stored, start) } : {}),
+      calendarId: input.calendarId,
+      uid,
+      summary,
+      location: input.location,
+      description: input.description,
+      startsWall: input.startsWall,
+      endsWall: input.endsWall,
+      tzid,
+      allDay: input.allDay,
+      rrule:
+        stored?.rrule && stored.rrule === input.rrule
+          ? movedRule(stored.rrule, { wall: stored.starts_wall, zone: stored.tzid ?? 'UTC' }, start)
+          : input.rrule,
+      sequence: stored ? stored.sequence + 1 : 0,
+      // Neither is a page's to say: it could claim somebody else's meeting, or bring back a cancelled one.
+      organiser: stored?.organiser ?? null,
+      status: stored?.status ?? 'CONFIRMED',
+      rawIcs: stored?.raw_ics ?? null,
+      ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
+      attendees: input.attendees.map(guest),
+    });
   });
   return { id, uid };
+}
+
+/** People type "Jane Doe <jane@x.example>". An invitation holds the two apart, and answers name the address alone. */
+function guest({ address, name, status }: Guest): Guest {
+  const bare = justTheAddress(address);
+  return { address: bare, name: name || (bare === address.trim() ? null : displayName(address)), status };
 }
 
 /** A drag changes two times and nothing else. What it cannot mean is refused, with the way to say it. */
@@ -95,7 +119,7 @@ export function moveEvent(
 export function removeEvent(calendar: Calendar, id: number): { removed: boolean } {
   const event = calendar.store.getEvent(id);
   if (event) calendar.refuseIfSubscribed(event.calendar_id, 'deleting an event');
-  return { removed: calendar.store.removeEvent(id) };
+  return { removed: event !== null && removeWithMovedDates(calendar.store, event) };
 }
 
 /** Leaves one date out of a series. */
@@ -118,24 +142,15 @@ function refuseBadTimes({ startsWall, endsWall }: { startsWall: Wall; endsWall: 
 
 /** The dates left out of a series, as wall clocks in its own zone. */
 export function exclusionsOf({ exdates, tzid }: Pick<EventRow, 'exdates' | 'tzid'>): Wall[] {
-  return readInstants(exdates).map((at) => wallOf(zonePartsAt(at, tzid ?? 'UTC')));
-}
-
-function readInstants(exdates: string | null): Ms[] {
-  try {
-    const list: unknown = JSON.parse(exdates || '[]');
-    return Array.isArray(list) ? list.filter((at): at is Ms => Number.isFinite(at)) : [];
-  } catch {
-    return [];
-  }
+  return readExclusions(exdates).map((at) => wallOf(zonePartsAt(at, tzid ?? 'UTC')));
 }
 
 /** When a series moves to another day, the dates left out of it move along, or they would come back. */
-function exclusionsMoved(stored: EventRow, startsWall: Wall, tzid: string): Ms[] {
+function exclusionsMoved(stored: EventRow, { wall: startsWall, zone }: SeriesStart): Ms[] {
   const by = clockOf(startsWall) - clockOf(stored.starts_wall);
   return exclusionsOf(stored).map((wall) => {
     const moved = new Date(clockOf(wall) + by).toISOString().slice(0, 19);
-    return resolveZoned(partsOf(moved), tzid).at;
+    return resolveZoned(partsOf(moved), zone).at;
   });
 }
 

@@ -1,7 +1,8 @@
-import { calendarFile, fromFile, type Ms, parseIcsFeed, Refusal } from '@veltrane/desktop-core';
+import { calendarFile, fromFile, type Ms, parseIcsFeed, Refusal, type Store } from '@veltrane/desktop-core';
 import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { exclusionsOf } from './events.ts';
 import type { Calendar } from './index.ts';
+import { movedDates, occurrenceOn } from './series.ts';
 
 /** One letter would find most of a diary. */
 const SHORTEST_SEARCH = 2;
@@ -54,6 +55,17 @@ export function fileForEvent({ store }: Calendar, id: number): EventFile {
   return { uid, summary, ics };
 }
 
+/** A changed date that the corrected series holds itself again would stand there twice. */
+function dropMovedBack(store: Store, id: number): void {
+  const series = store.getEvent(id);
+  if (!series?.rrule) return;
+  for (const date of movedDates(store, series)) {
+    const startsAt = occurrenceOn(series, date.at);
+    const there = store.occurrences({ from: startsAt, to: startsAt + 1, calendarIds: [series.calendar_id] });
+    if (there.some((one) => one.eventId === id && one.startsAt === startsAt)) store.removeEvent(date.id);
+  }
+}
+
 export interface ImportOptions {
   /** Nothing: the first of the person's own. */
   calendarId?: number | null;
@@ -76,11 +88,14 @@ export function importFile(calendar: Calendar, text: string, { calendarId, now }
       const held = event.uid ? store.eventByUid(event.uid) : null;
       // A second copy of a subscribed event would go with the next refresh, or leave two under one uid.
       if (!event.uid || !event.start.wall || (held && calendar.isSubscribed(held.calendar_id))) continue;
-      store.writeEvent({
+      const id = store.writeEvent({
         ...fromFile(event),
+        // Guests may hold this number already.
+        sequence: Math.max(event.sequence, held?.sequence ?? 0),
         calendarId: held?.calendar_id ?? target,
         ...(now === undefined ? {} : { now }),
       });
+      if (held) dropMovedBack(store, id);
       written += 1;
     }
     return written;

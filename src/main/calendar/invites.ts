@@ -145,7 +145,7 @@ export function markInvited({ store }: Calendar, eventId: number, sequence: numb
   if (!Number.isFinite(sequence)) return { sequence: null };
   const event = store.getEvent(eventId);
   store
-    .sql('UPDATE events SET sequence = ?, invited_sequence = ?, invited_when = ? WHERE id = ?')
+    .sql('UPDATE events SET sequence = MAX(sequence, ?), invited_sequence = ?, invited_when = ? WHERE id = ?')
     .run(sequence, sequence, event && whenOf(event), eventId);
   return {
     sequence,
