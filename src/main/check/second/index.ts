@@ -8,11 +8,13 @@ import { readerOff } from './reader-off.ts';
 import { requests } from './requests.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
+import { views } from './views.ts';
 import { windows } from './windows.ts';
 
 /** The calendar and what else is not mail. In this order, and after the first pass. */
 export const secondPass: readonly Group[] = [
   native,
+  views,
   // The calendar's views, events, reminders, guests and search.
   subscriptions,
   requests,

@@ -33,10 +33,14 @@ async function checkCalendar(t: CheckTools): Promise<void> {
     grip.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }));
     const after = { width: width(), words: grip.ariaValueText ?? '' };
     grip.dispatchEvent(new KeyboardEvent('keydown', { key: 'Home', bubbles: true }));
+    const scrolls = (box: Element | null): boolean =>
+      box !== null && (/auto|scroll/.test(getComputedStyle(box).overflowY) || scrolls(box.parentElement));
     const chips = [...document.querySelectorAll<HTMLElement>('[data-event-id]')];
-    return { before, after, event: chips.find((chip) => chip.checkVisibility())?.dataset.eventId ?? '' };
+    const isFixed = !scrolls(grip.parentElement) && grip.ariaOrientation === 'vertical';
+    return { before, after, isFixed, event: chips.find((chip) => chip.checkVisibility())?.dataset.eventId ?? '' };
   });
   t.say(seen.after.width > seen.before, 'the day beside the calendar is made wider to the left');
+  t.say(seen.isFixed, 'its handle does not scroll away with the events');
   t.say(/^Day pane \d+ pixels wide$/.test(seen.after.words), 'its width is read out', seen.after.words);
 
   const copied = await t.copied('event:copy-when', { kind: 'event', id: seen.event });
