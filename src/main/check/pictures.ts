@@ -3,7 +3,10 @@
  */
 export const PICTURES: Readonly<Record<string, string>> = {
   'welcome.png': 'the very first screen, before it is dismissed',
+  'subscriptions.png': 'the subscriptions box',
+  'calendar-subscribed.png': 'a subscribed event, read only',
   'sync-error.png': 'a fetch that failed, said above the mail',
+  'password-again.png': 'a mailbox that cannot fetch, given its password in place',
   'composer-addresses.png': 'the address rows, Bcc opened on request',
   'row-actions.png': 'what a row offers under the keyboard',
   'keys-card.png': 'the keyboard card',
@@ -19,6 +22,4 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'sign-in-steps.png': "a provider's own steps",
   'settings-alerts.png': 'what notifications say',
   'about-requests.png': 'what leaves this computer',
-  'subscriptions.png': 'the subscriptions box',
-  'calendar-subscribed.png': 'a subscribed event, read only',
 };

@@ -7,6 +7,7 @@ import { ownReply } from './own-reply.ts';
 import { readerOff } from './reader-off.ts';
 import { requests } from './requests.ts';
 import { sizes } from './sizes.ts';
+import { notFetching } from './not-fetching.ts';
 import { subscriptions } from './subscriptions.ts';
 import { views } from './views.ts';
 import { windows } from './windows.ts';
@@ -19,6 +20,7 @@ export const secondPass: readonly Group[] = [
   subscriptions,
   requests,
   addressBook,
+  notFetching,
   sizes,
   windows,
   crowded,
