@@ -3,11 +3,11 @@ import { addressBook } from './address-book.ts';
 import { crowded } from './crowded.ts';
 import { native } from './native.ts';
 import { newMailRules } from './new-mail-rules.ts';
+import { notFetching } from './not-fetching.ts';
 import { ownReply } from './own-reply.ts';
 import { readerOff } from './reader-off.ts';
 import { requests } from './requests.ts';
 import { sizes } from './sizes.ts';
-import { notFetching } from './not-fetching.ts';
 import { subscriptions } from './subscriptions.ts';
 import { views } from './views.ts';
 import { windows } from './windows.ts';
@@ -20,11 +20,11 @@ export const secondPass: readonly Group[] = [
   subscriptions,
   requests,
   addressBook,
-  notFetching,
   sizes,
   windows,
   crowded,
   ownReply,
   readerOff,
+  notFetching,
   newMailRules,
 ];

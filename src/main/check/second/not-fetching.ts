@@ -34,9 +34,17 @@ async function checkAlert(t: CheckTools): Promise<void> {
   });
   const isNamed = seen.height > 0 && seen.words.includes(OTHER_OWN);
   t.say(isNamed, 'mailboxes that cannot fetch are named, each of them', seen.words);
-  t.say(seen.letters >= 13 && seen.width >= seen.listWidth - 1, 'as wide as the list, in letters to be read', seen.width);
+  t.say(
+    seen.letters >= 13 && seen.width >= seen.listWidth - 1,
+    'as wide as the list, in letters to be read',
+    seen.width,
+  );
   t.say(seen.height > 0 && seen.height < 170, 'and in a few lines', `${seen.height}px`);
-  t.say(!/could not keep/i.test(seen.status), '⛔ not in the status line, which the next thing overwrites', seen.status);
+  t.say(
+    !/could not keep/i.test(seen.status),
+    '⛔ not in the status line, which the next thing overwrites',
+    seen.status,
+  );
   t.say(seen.fix === 'Enter the password', 'with something to press', seen.fix);
 }
 
