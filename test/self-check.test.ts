@@ -29,12 +29,12 @@ after(() => website.close());
 
 test('the engine check holds', async () => {
   using computer = newComputer();
-  assertAllGood(await check(computer.environment, BUILT, '--smoke'));
+  assertAllGood(await node(computer.environment, BUILT, '--smoke'));
 });
 
 test('the check of the real window holds, and the run asks nothing of the maker', async () => {
   using computer = newComputer();
-  const run = await check(computer.environment, BUILT, '--ui-smoke');
+  const run = await node(computer.environment, BUILT, '--ui-smoke');
   rmSync(PICTURES, { recursive: true, force: true });
   for (const folder of globSync(join(computer.environment.TMPDIR ?? '', 'vtr-ui-smoke-*'))) {
     cpSync(folder, PICTURES, { recursive: true });
@@ -45,14 +45,14 @@ test('the check of the real window holds, and the run asks nothing of the maker'
 
 test("the website's picture can be taken", async () => {
   using computer = newComputer();
-  const { code, output } = await check(computer.environment, ...['src/main/entry.ts', '--site-shots', 'pictures/site']);
+  const { code, output } = await node(computer.environment, ...['src/main/entry.ts', '--site-shots', 'pictures/site']);
   assert.match(output, /^ok {4}.*mail\.png {2}1280x800$/m);
   assert.equal(code, 0);
 });
 
 test('a check that does not hold is counted and ends the run with 1', async () => {
   using computer = newComputer();
-  const { code, output } = await check(
+  const { code, output } = await node(
     computer.environment,
     ...['--import', './test/support/spoiled-store.ts', 'src/main/entry.ts', '--smoke'],
   );
@@ -65,9 +65,6 @@ interface Run {
   code: number;
   output: string;
 }
-
-const check = (environment: NodeJS.ProcessEnv, ...args: string[]): Promise<Run> =>
-  node({ ...environment, TZ: 'Europe/London' }, ...args);
 
 function node(env: NodeJS.ProcessEnv, ...args: string[]): Promise<Run> {
   return new Promise((done) => {

@@ -13,6 +13,8 @@ const log = tagged('behind');
  */
 export function runBehindTheScreen(prefix: string): void {
   testing?.begin();
+  // The sample meetings are kept in this zone, and the week's grid moves only those of its own.
+  process.env.TZ = 'Europe/London';
   app.setPath('userData', mkdtempSync(join(tmpdir(), prefix)));
   // Windows stops drawing a window that others cover, and a picture of it would never come.
   app.commandLine.appendSwitch('disable-features', 'CalculateNativeWinOcclusion');

@@ -90,7 +90,7 @@ const IN_THE_OTHER_MAILBOX: SampleMail = {
 
 /** Fills the open store as a fetch would: two mailboxes, and calendars with meetings of this month. */
 export function seedForUiSmoke(store: Store, mailbox: Mailbox): void {
-  const invitation = invitationFrom(new Date());
+  const invitation = reviewInvitation();
   const attachments: Record<number, object> = { 1: {}, 5: { logo: LOGO } };
   const samples = SAMPLES.map((mail) => {
     const wanted = attachments[mail.uid];
@@ -122,11 +122,15 @@ export function seedMailbox(
 
 const pad = (value: number): string => String(value).padStart(2, '0');
 
-/** A weekly meeting on Wednesdays, the first one next week. */
-function invitationFrom(now: Date): string {
-  const first = new Date(now);
-  first.setUTCDate(now.getUTCDate() + 7 + ((3 - now.getUTCDay() + 7) % 7));
-  const day = first.toISOString().slice(0, 10).replaceAll('-', '');
+/** When the series begins that an invitation brings: two in the afternoon in UTC, on a Wednesday a week or more ahead. */
+export const REVIEW_AT = ((now: Date): number => {
+  const daysAhead = 7 + ((3 - now.getUTCDay() + 7) % 7);
+  return Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + daysAhead, 14);
+})(new Date());
+
+/** Weekly on Wednesdays. */
+function reviewInvitation(): string {
+  const day = new Date(REVIEW_AT).toISOString().slice(0, 10).replaceAll('-', '');
   return [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
@@ -158,7 +162,8 @@ function seedCalendars(store: Store, now: Date): void {
     calendarId: work,
     uid: 'standup@seed',
     summary: 'Standup',
-    ...{ startsWall: at(2, '09:30'), endsWall: at(2, '09:45'), tzid },
+    // From the first of the month, so that every week that holds today has one.
+    ...{ startsWall: at(1, '09:30'), endsWall: at(1, '09:45'), tzid },
     // Without an end it must be drawn in every month, not only in its first.
     rrule: 'FREQ=WEEKLY',
   });

@@ -86,15 +86,24 @@ export class CheckTools extends Report {
     }, selector);
   }
 
+  /** Presses the first of these elements that holds the words. False: none does. */
+  pressNamed(selector: string, words: string): Promise<boolean> {
+    return this.page(
+      (_page, among, wanted) => {
+        const found = [...document.querySelectorAll<HTMLElement>(among)].find((each) =>
+          each.textContent.includes(wanted),
+        );
+        found?.click();
+        return found !== undefined;
+      },
+      selector,
+      words,
+    );
+  }
+
   /** Opens the conversation whose row holds these words. False: no row does. */
   async open(words: string): Promise<boolean> {
-    const isThere = await this.page((_page, wanted) => {
-      const row = [...document.querySelectorAll<HTMLElement>('#list .msg')].find((each) =>
-        each.textContent.includes(wanted),
-      );
-      row?.click();
-      return row !== undefined;
-    }, words);
+    const isThere = await this.pressNamed('#list .msg', words);
     return isThere && this.until(() => document.querySelector('#reader .read-msg') !== null);
   }
 

@@ -9,6 +9,7 @@ import { firstRun } from './first-run.ts';
 import { folders } from './folders.ts';
 import { givenUp } from './given-up.ts';
 import { inbox } from './inbox.ts';
+import { invitation } from './invitation.ts';
 import { listPane } from './list-pane.ts';
 import { longConversation } from './long-conversation.ts';
 import { moving } from './moving.ts';
@@ -52,7 +53,7 @@ export const firstPass: readonly Group[] = [
   listPane,
   copying,
   sorting,
-  // An invitation accepted.
+  invitation,
   addresses,
   folders,
   attachments,

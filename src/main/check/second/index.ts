@@ -1,22 +1,36 @@
 import type { Group } from '../tools.ts';
 import { addressBook } from './address-book.ts';
 import { crowded } from './crowded.ts';
+import { eventCard } from './event-card.ts';
+import { inviting } from './inviting.ts';
+import { month } from './month.ts';
+import { movedMeeting } from './moved-meeting.ts';
 import { native } from './native.ts';
 import { newMailRules } from './new-mail-rules.ts';
 import { notFetching } from './not-fetching.ts';
 import { ownReply } from './own-reply.ts';
 import { readerOff } from './reader-off.ts';
+import { reminders } from './reminders.ts';
 import { requests } from './requests.ts';
+import { series } from './series.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
 import { views } from './views.ts';
+import { waitingAnswers } from './waiting-answers.ts';
 import { windows } from './windows.ts';
 
 /** The calendar and what else is not mail. In this order, and after the first pass. */
 export const secondPass: readonly Group[] = [
   native,
   views,
-  // The calendar's views, events, reminders, guests and search.
+  month,
+  series,
+  eventCard,
+  reminders,
+  inviting,
+  movedMeeting,
+  waitingAnswers,
+  // The week, and finding a meeting.
   subscriptions,
   requests,
   addressBook,

@@ -1,0 +1,33 @@
+import type { EventInput } from '../../../bridge/operations/calendar.ts';
+import { built } from '../../frame.ts';
+import type { CheckTools } from '../tools.ts';
+
+/** Stores one in the person's first calendar, which draws nothing by itself. Answers its number. */
+export function addMeeting(
+  meeting: Pick<EventInput, 'summary' | 'startsWall' | 'endsWall'> & Partial<EventInput>,
+): number {
+  const calendar = built('calendar');
+  const plain = { id: null, location: '', description: '', tzid: null, allDay: false, rrule: null, attendees: [] };
+  return calendar.saveEvent({ ...plain, calendarId: calendar.writableCalendar(), ...meeting }).id;
+}
+
+/** Reads the calendar anew and draws it, with no card over it. */
+export async function showCalendar(t: CheckTools): Promise<void> {
+  await t.press('#event-close');
+  await t.page(({ VtrCalendar }) => VtrCalendar.showView('calendar'));
+}
+
+/** Opens a meeting of the month on screen as a person does: its day, then its row there. */
+export async function openMeeting(t: CheckTools, title: string): Promise<boolean> {
+  const [meeting] = built('calendar').search(title).events;
+  await t.press('#event-close');
+  await t.press(`#cal-grid [data-day="${meeting?.starts_wall.slice(0, 10)}"]`);
+  const isListed = await t.pressNamed('#cal-day-list .cal-event', title);
+  return isListed && t.until(({ $ }) => $('event-editor').offsetHeight > 0);
+}
+
+/** Presses Save, and answers whether the card has closed over it. */
+export async function saveMeeting(t: CheckTools): Promise<boolean> {
+  await t.press('#ev-save');
+  return t.until(({ $ }) => $('event-editor').offsetHeight === 0);
+}
