@@ -17,10 +17,10 @@ export async function showCalendar(t: CheckTools): Promise<void> {
   await t.page(({ VtrCalendar }) => VtrCalendar.showView('calendar'));
 }
 
-/** Opens a meeting of the month on screen as a person does: its day, then its row there. */
+/** Opens a meeting of this month as a person does: its day, then its row there. */
 export async function openMeeting(t: CheckTools, title: string): Promise<boolean> {
   const [meeting] = built('calendar').search(title).events;
-  await t.press('#event-close');
+  await showCalendar(t);
   await t.press(`#cal-grid [data-day="${meeting?.starts_wall.slice(0, 10)}"]`);
   const isListed = await t.pressNamed('#cal-day-list .cal-event', title);
   return isListed && t.until(({ $ }) => $('event-editor').offsetHeight > 0);

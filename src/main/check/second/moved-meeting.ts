@@ -124,7 +124,7 @@ async function refuseNewest(t: CheckTools): Promise<void> {
   await mailbox.flushOutbox(t.accountId);
   const { connectSmtp } = mailbox;
   mailbox.connectSmtp = () => ({
-    verify: async () => {},
+    verify: async () => true,
     sendRaw: async () => {
       throw new SmtpError({ code: 'RECIPIENT_REJECTED', message: '550 no such user' });
     },

@@ -2,6 +2,7 @@ import { built } from '../../frame.ts';
 import { INBOX } from '../seed-messages.ts';
 import type { CheckTools } from '../tools.ts';
 import { openMeeting } from './calendar-steps.ts';
+import { movedMeeting } from './moved-meeting.ts';
 
 /** The first number of the replies, above those of every sample. */
 const REPLY_UID = 501;
@@ -46,6 +47,9 @@ export async function waitingAnswers(t: CheckTools): Promise<void> {
   store.db.prepare('DELETE FROM messages WHERE account_id = ? AND uid >= ?').run(accountId, REPLY_UID);
   await t.press('#event-close');
 }
+
+// Which ends with nobody's answer.
+waitingAnswers.after = [movedMeeting];
 
 /** As some programs send it: nothing but the calendar's text, and no version. */
 const replyOf = (guest: string, meeting = ''): string =>
