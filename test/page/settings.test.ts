@@ -101,6 +101,15 @@ test('what sends mail by itself is never half set up, and one sender gets one an
   });
   assert.equal(said, 'Not on yet — enter the address to forward to.');
   assert.equal(await pref(live, 'fwd_enabled:1'), null);
+  // Whoever leaves it like this is told, and finds it as they left it.
+  await typeInto(live, 'ooo-text', 'Gone fishing.');
+  await live.press('Escape');
+  await live.until(
+    ({ $ }) =>
+      $('settings').hidden && $('sync-alert-why').textContent === 'Not on yet — enter the address to forward to.',
+  );
+  await live.run(({ openSettings }) => openSettings('away'));
+  assert.equal(await live.run(({ $ }) => $('ooo-text', HTMLTextAreaElement).value), 'Gone fishing.');
   await live.click('#fwd-on');
   await live.until(({ $ }) => $('away-note').textContent === 'Nothing will be sent automatically.');
 

@@ -81,7 +81,7 @@ const autoControls = savesItself(['update-auto'], async () => {
   const isOn = settingBox('update-auto').checked;
   await call(vtr.setPref('update_auto', isOn ? '' : 'off'));
   setUpdateAuto(isOn);
-  return true;
+  return undefined;
 });
 
 // Where nothing can be installed from here, there is nothing to switch off.

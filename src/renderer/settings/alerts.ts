@@ -45,7 +45,7 @@ export async function fillAlerts(): Promise<void> {
 
 const storePref = (name: ProgramPreference, value: string): Promise<unknown> => call(vtr.setPref(name, value));
 
-async function saveNotify(): Promise<boolean> {
+async function saveNotify(): Promise<undefined> {
   await Promise.all(SWITCHES.map(([id, name, offWord]) => storePref(name, settingBox(id).checked ? '' : offWord)));
   const [isTold, hasSound, isNamed] = SWITCHES.map(([id]) => settingBox(id).checked);
   const how = `${hasSound ? 'with sound' : 'silently'}, ${isNamed ? 'naming the sender' : 'without naming the sender'}`;
@@ -55,10 +55,9 @@ async function saveNotify(): Promise<boolean> {
       ? `Notified when mail needs your reply, ${how}.`
       : 'You will not be told when mail arrives. Meeting reminders still work.',
   );
-  return true;
 }
 
-async function saveReminders(): Promise<boolean> {
+async function saveReminders(): Promise<string | undefined> {
   const field = settingBox('remind-minutes');
   const note = $('remind-note');
   const typed = field.value.trim();
@@ -66,20 +65,18 @@ async function saveReminders(): Promise<boolean> {
   // What is no number at all reads as an empty box.
   if (field.validity.badInput || !Number.isFinite(minutes) || Number(typed) < 0) {
     note.textContent = 'That is not a number of minutes.';
-    return false;
+    return note.textContent;
   }
   await storePref('remind_minutes', typed === '' ? '' : String(minutes));
   const lead = typed === '' ? REMIND_USUAL : minutes;
   note.textContent =
     lead === 0 ? 'Reminders are off.' : `You will be told ${counted(lead, 'minute')} before a meeting.`;
-  return true;
 }
 
-async function saveQuiet(): Promise<boolean> {
+async function saveQuiet(): Promise<undefined> {
   const [from, to] = [settingBox('quiet-from').value.trim(), settingBox('quiet-to').value.trim()];
   await Promise.all([storePref('quiet_from', from), storePref('quiet_to', to)]);
   sayShort($('quiet-note'), quietWords(from, to));
-  return true;
 }
 
 /** By the rule that notifications go by. */

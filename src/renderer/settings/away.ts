@@ -37,14 +37,15 @@ const REPLYING: Record<AwaySettings['why'], string> = {
   over: 'The back-on date has passed, so nothing is being sent.',
 };
 
-async function saveAway(): Promise<boolean> {
+async function saveAway(): Promise<string | undefined> {
   const mailbox = shownFor;
-  if (mailbox === null) return false;
+  // It may have been removed meanwhile.
+  if (mailbox === null || !mailboxAddress(mailbox)) return;
   const message = $('ooo-text', HTMLTextAreaElement).value.trim();
   const forwarding = { enabled: settingBox('fwd-on').checked, to: settingBox('fwd-to').value.trim() };
-  const refuse = (why: string): false => {
+  const refuse = (why: string): string => {
     $('away-note').textContent = why;
-    return false;
+    return why;
   };
   const whyNot = forwarding.enabled ? whyNotForward(settingBox('fwd-to'), forwarding.to) : null;
   if (whyNot) return refuse(`Not on yet — ${whyNot}`);
@@ -54,12 +55,11 @@ async function saveAway(): Promise<boolean> {
   const stored = await call(
     vtr.setAway(mailbox, { enabled: settingBox('ooo-on').checked, message, from, to, forwarding }),
   );
-  if (mailbox !== shownFor) return true;
+  if (mailbox !== shownFor) return;
   const address = mailboxAddress(mailbox) || 'this mailbox';
   // What was typed since is saved next.
   if (!awayControls.isEdited) paintAway(stored, address);
   $('away-note').textContent = whatWillHappen(stored, address);
-  return true;
 }
 
 /** The main process never forwards to these, so the pane must not say that it will. */

@@ -9,8 +9,8 @@ const TICK_SHOWN_MS = 2500;
 
 export const settingBox = (id: string): HTMLInputElement => $(id, HTMLInputElement);
 
-/** Answers false when it refused, having said why in a line of its own. */
-type Save = () => Promise<boolean>;
+/** Answers why it refused, having said so in a line of its own too. */
+type Save = () => Promise<string | undefined>;
 
 /** Controls that are written together. */
 export interface SavedTogether {
@@ -20,7 +20,7 @@ export interface SavedTogether {
 }
 
 const everyGroup: SavedTogether[] = [];
-/** What the last save of each group failed with. */
+/** Why the last save of each group wrote nothing. */
 const unsaved = new Map<SavedTogether, unknown>();
 
 export function savesItself(ids: readonly string[], save: Save): SavedTogether {
@@ -28,8 +28,14 @@ export function savesItself(ids: readonly string[], save: Save): SavedTogether {
   let underway: Promise<void> = Promise.resolve();
   const saveNow = async (): Promise<void> => {
     try {
-      if ((await save()) && controls[0]) savedTick(controls[0]);
+      const refusal = await save();
+      if (refusal !== undefined) {
+        group.isEdited = true;
+        unsaved.set(group, refusal);
+        return;
+      }
       unsaved.delete(group);
+      if (controls[0]) savedTick(controls[0]);
     } catch (failure) {
       group.isEdited = true;
       unsaved.set(group, failure);

@@ -40,6 +40,7 @@ export async function away(t: CheckTools): Promise<void> {
   });
   const isOff = !mailbox.awaySettings(t.accountId).forwarding.enabled;
   t.say(note.includes('enter the address') && isOff, '⛔ forwarding to nobody never looks on', note);
+  await t.press('#fwd-on');
   await checkPromises(t);
   await closeCard(t);
   checkList(t);

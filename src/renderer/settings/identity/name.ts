@@ -27,9 +27,10 @@ function paintFromPreview(): void {
     : '';
 }
 
-async function saveFromName(): Promise<boolean> {
+async function saveFromName(): Promise<undefined> {
   const mailbox = nameOf;
-  if (mailbox === null) return false;
+  // It may have been removed meanwhile.
+  if (mailbox === null || !mailboxAddress(mailbox)) return;
   const { name } = await call(vtr.setDisplayName(mailbox, fromNameBox.value));
   // The main process tidies what it stores. What was typed since stays.
   if (mailbox === nameOf && !nameControls.isEdited) {
@@ -38,7 +39,6 @@ async function saveFromName(): Promise<boolean> {
     $('from-name-note').textContent = name ? '' : 'Cleared — your messages will show just your address.';
   }
   await mail().refreshMailboxes();
-  return true;
 }
 
 fromNameBox.addEventListener('input', paintFromPreview);

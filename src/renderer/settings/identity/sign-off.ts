@@ -1,6 +1,7 @@
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
+import { mailboxAddress } from '../mail.ts';
 import { savesItself } from '../saving.ts';
 import { refreshAliases } from './send-as.ts';
 
@@ -17,12 +18,12 @@ export function paintSignOff({ id, email, identities }: MailboxRecord): void {
   signOffBox.value = identities.find(({ own }) => own)?.signature ?? '';
 }
 
-async function saveSignature(): Promise<boolean> {
+async function saveSignature(): Promise<undefined> {
   const mailbox = signOffOf;
-  if (mailbox === null) return false;
+  // It may have been removed meanwhile.
+  if (mailbox === null || !mailboxAddress(mailbox)) return;
   const { length } = await call(vtr.setSignature(mailbox, signOffBox.value));
   $('sig-note').textContent = length > 0 ? '' : 'Cleared — nothing will be added.';
   // Other addresses of the mailbox may sign off with the same words.
   await refreshAliases();
-  return true;
 }
