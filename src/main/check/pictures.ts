@@ -22,4 +22,11 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'search-buttons.png': 'searching with buttons',
   'settings-saved-tick.png': 'a setting that has saved itself',
   'sign-in-steps.png': "a provider's own steps",
+  'settings-alerts.png': 'what notifications say',
+  'about-requests.png': 'what leaves this computer',
+  'subscriptions.png': 'the subscriptions box',
+  'calendar-subscribed.png': 'a subscribed event, read only',
+  'ai-view.png': 'what AI does, and how it is connected',
+  'email-app-question.png': 'the question about email links, shown by hand: a check run is never asked',
+  'update-ready.png': 'a new version, offered above the list',
 };

@@ -52,7 +52,10 @@ export class Hello {
       log(`start-up hello off: ${isTestRun ? 'this is a test run' : 'turned off in Settings'}`);
       return;
     }
-    this.#timer = setTimeout(() => void this.send(), delayMs);
+    this.#timer = setTimeout(async () => {
+      const { sent, reason } = await this.send();
+      log(sent ? 'start-up hello sent' : `start-up hello not sent: ${reason}`);
+    }, delayMs);
     this.#timer.unref();
   }
 

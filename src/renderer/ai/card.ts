@@ -5,8 +5,9 @@ import { aiReportButton } from './report.ts';
 
 export const NO_ANSWER = 'The server could not do that just now.';
 
-/** Leads to where an account is connected. */
-export function aiConnectButton(): HTMLButtonElement {
+/** Leads to where an account is connected. A window of one conversation has no such place: there it is none. */
+export function aiConnectButton(): HTMLButtonElement | '' {
+  if (document.body.classList.contains('solo')) return '';
   const button = textButton('Connect', 'btn btn-sm');
   button.dataset.action = 'ai-connect';
   button.addEventListener('click', () => neighbours.calendar?.showView('ai'));

@@ -93,8 +93,8 @@ interface AssistantView {
   summarise(conversation: Conversation, button: HTMLButtonElement): Promise<void>;
   /** Offers above the list to say what needs the person today. Null takes the offer away. */
   offerToday(asked: TodayAsked | null): void;
-  /** Leads to where an account is connected. */
-  connectButton(): HTMLButtonElement;
+  /** Leads to where an account is connected. Nothing, in a window that has no such place. */
+  connectButton(): HTMLButtonElement | '';
   /** By which an answer is reported to the maker, and to whoever made the model. */
   reportRow(kind: string, answer: GoodAnswer): HTMLElement;
 }

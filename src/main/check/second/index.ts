@@ -1,5 +1,7 @@
 import type { Group } from '../tools.ts';
 import { addressBook } from './address-book.ts';
+import { aiAccount } from './ai-account.ts';
+import { closing } from './closing.ts';
 import { crowded } from './crowded.ts';
 import { eventCard } from './event-card.ts';
 import { inviting } from './inviting.ts';
@@ -15,6 +17,7 @@ import { requests } from './requests.ts';
 import { series } from './series.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
+import { updateOffer } from './update-offer.ts';
 import { views } from './views.ts';
 import { waitingAnswers } from './waiting-answers.ts';
 import { windows } from './windows.ts';
@@ -41,4 +44,7 @@ export const secondPass: readonly Group[] = [
   readerOff,
   notFetching,
   newMailRules,
+  aiAccount,
+  closing,
+  updateOffer,
 ];

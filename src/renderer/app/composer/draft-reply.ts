@@ -39,7 +39,7 @@ async function draftReply(): Promise<void> {
   if (!answer?.connect || !assistant) return;
   const connect = assistant.connectButton();
   // The other view is behind this card.
-  connect.addEventListener('click', closeComposer);
+  if (connect) connect.addEventListener('click', closeComposer);
   $('composer-error').append(' ', connect);
 }
 
