@@ -30,7 +30,7 @@ export function offerToday(asked: TodayAsked | null): void {
 function drawLine(asked: TodayAsked): TodayLine {
   const button = textButton('What needs me today?');
   button.dataset.action = 'today';
-  const line: TodayLine = { ...asked, element: make('div', 'ai-today', button) };
+  const line: TodayLine = { ...asked, element: make('section', 'ai-today', button) };
   const placeCard = (): AnswerCard => {
     line.element.querySelector('.ai-answer')?.remove();
     const card = aiCard(TITLE, () => {
