@@ -34,6 +34,8 @@ async function checkOpenRow(t: CheckTools): Promise<void> {
     const rows = [...$('list').querySelectorAll<HTMLElement>('.msg')];
     const open = rows.filter((row) => row.classList.contains('open'));
     const other = rows.find((row) => !open.includes(row));
+    // Its colour changes over a moment.
+    for (const change of $('list').getAnimations({ subtree: true })) change.finish();
     const looks = [open[0], other].map((row) => row && getComputedStyle(row));
     return {
       open: open.length,
