@@ -47,7 +47,11 @@ export async function updateOffer(t: CheckTools): Promise<void> {
   await t.press('#update-install');
   const isFree = await t.until(({ $ }) => !$('update-install', HTMLButtonElement).disabled);
   const said = await t.page(({ $ }) => $('update-ask-text').textContent);
-  t.say(isFree && said.includes(REFUSAL), '⛔ a notice alone installs nothing, and the button can be pressed again', said);
+  t.say(
+    isFree && said.includes(REFUSAL),
+    '⛔ a notice alone installs nothing, and the button can be pressed again',
+    said,
+  );
 
   await checkEveryWord(t);
 
