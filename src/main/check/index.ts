@@ -1,4 +1,5 @@
-import { mkdtempSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { firstPass } from './first/index.ts';
@@ -13,6 +14,7 @@ async function uiSmokeTest(): Promise<number> {
   const t = new CheckTools(mkdtempSync(join(tmpdir(), 'vtr-ui-smoke-')));
   try {
     for (const group of [...firstPass, ...secondPass]) await group(t);
+    checkPictures(t);
   } catch (failure) {
     t.threw(failure);
   }
@@ -21,6 +23,19 @@ async function uiSmokeTest(): Promise<number> {
     if (file) console.log(`  ${file}   (${shows})`);
   }
   return t.sum();
+}
+
+/** Of two that are alike, one shows a screen that nobody visited. */
+function checkPictures(t: CheckTools): void {
+  const seen = new Map<string, string>();
+  const twins: string[] = [];
+  for (const [name, file] of t.pictures) {
+    const digest = createHash('sha256').update(readFileSync(file)).digest('hex');
+    const first = seen.get(digest);
+    if (first) twins.push(`${first} = ${name}`);
+    else seen.set(digest, name);
+  }
+  t.say(twins.length === 0, 'every picture shows another screen', twins.join(', ') || seen.size);
 }
 
 /** Each answers the exit code of this process. */

@@ -23,7 +23,6 @@ export async function addressBook(t: CheckTools): Promise<void> {
   await checkPane(t);
   await checkRightClick(t);
   await checkSamePerson(t);
-  await t.photograph('contacts.png');
   await checkGroup(t);
 }
 

@@ -14,6 +14,7 @@ import { ownReply } from './own-reply.ts';
 import { readerOff } from './reader-off.ts';
 import { reminders } from './reminders.ts';
 import { requests } from './requests.ts';
+import { screens } from './screens.ts';
 import { series } from './series.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
@@ -47,4 +48,5 @@ export const secondPass: readonly Group[] = [
   aiAccount,
   closing,
   updateOffer,
+  screens,
 ];
