@@ -24,7 +24,7 @@ async function checkView(t: CheckTools, view: 'contacts' | 'calendar') {
       $(name).offsetHeight > 200 && document.querySelector(`[data-view="${name}"]`)?.classList.contains('on'),
     view,
   );
-  t.say(isShown, `the ${view} fill the window`);
+  t.say(isShown, `the view "${view}" fills the window`);
   await t.photograph(`${view}.png`);
   return readWords(t);
 }
