@@ -130,6 +130,11 @@ export class CheckTools extends Report {
     webContents.sendInputEvent({ type: 'keyUp', keyCode, modifiers });
   }
 
+  /** What a hand does with the left button, at a place on the page. */
+  mouse(type: 'mouseDown' | 'mouseMove' | 'mouseUp', x: number, y: number): void {
+    this.window.webContents.sendInputEvent({ type, button: 'left', clickCount: 1, x: Math.round(x), y: Math.round(y) });
+  }
+
   /** What an item of the right-click menu copies. The person's clipboard is put back. */
   async copied(action: string, hint: object): Promise<string> {
     const before = await clipboard.readText();

@@ -4,6 +4,7 @@ import { aiAccount } from './ai-account.ts';
 import { closing } from './closing.ts';
 import { crowded } from './crowded.ts';
 import { eventCard } from './event-card.ts';
+import { findingMeetings } from './finding-meetings.ts';
 import { inviting } from './inviting.ts';
 import { month } from './month.ts';
 import { movedMeeting } from './moved-meeting.ts';
@@ -21,6 +22,7 @@ import { subscriptions } from './subscriptions.ts';
 import { updateOffer } from './update-offer.ts';
 import { views } from './views.ts';
 import { waitingAnswers } from './waiting-answers.ts';
+import { week } from './week.ts';
 import { windows } from './windows.ts';
 
 /** The calendar and what else is not mail. In this order, and after the first pass. */
@@ -34,7 +36,8 @@ export const secondPass: readonly Group[] = [
   inviting,
   movedMeeting,
   waitingAnswers,
-  // The week, and finding a meeting.
+  week,
+  findingMeetings,
   subscriptions,
   requests,
   addressBook,
