@@ -16,6 +16,8 @@ export async function week(t: CheckTools): Promise<void> {
   await checkSideBySide(t);
   await checkEmptyHour(t);
   await t.page(({ VtrCalendar }) => VtrCalendar.sayOnGrid(''));
+  await blockOf(t, 'Dentist');
+  t.mouse('mouseMove', 0, 0);
   await t.photograph('calendar-week.png');
   await t.press('#cal-month');
   await t.until(({ $ }) => $('cal-grid').offsetHeight > 0);
