@@ -63,6 +63,11 @@ test('a date of a series is moved, skipped and changed from its card, and the ot
   await live.click('#ev-save-one');
   await live.until(({ $ }) => $('event-error').textContent === 'Give the event a name.');
   await fill(live, { 'ev-summary': 'Rehearsal', 'ev-start': '2026-04-07T18:00', 'ev-end': '2026-04-07T20:00' });
+  // A reminder is pressed meanwhile.
+  await live.program.run(({ frame }) =>
+    frame.mainWindow?.webContents.send('vtr:show-meeting', { eventId: 1, startsAt: 0, endsAt: 0 }),
+  );
+  await live.until(({ $ }) => $('event-error').textContent?.startsWith('Save or cancel this one first'));
   await live.click('#ev-save-one');
   await live.until(({ $ }) => $('event-editor').hidden);
   assert.deepEqual((await starts(live)).slice(0, 3), [

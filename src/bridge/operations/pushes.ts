@@ -9,7 +9,8 @@ export interface Pushes {
   'vtr:context-action': { action: string; hint: object };
   'vtr:show-court': { accountId: number };
   'vtr:show-meeting': { eventId: number; startsAt: number; endsAt: number };
-  'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number };
+  /** Null: by a message that was answered, maybe in a window of its own. Else a subscription has refreshed. */
+  'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number } | null;
   /** `fetched` is how much of it others wrote. 0: something changed, and nobody is told of new mail. */
   'vtr:mail-arrived': { accountId: number; fetched: number };
   /** Why mail cannot be stored any more, although nobody asked for any. */

@@ -1,4 +1,13 @@
-import { bareAddress, type EventRow, type InviteUndo, inviteRequest, Refusal } from '@veltrane/desktop-core';
+import {
+  type AttendeeRow,
+  addressList,
+  bareAddress,
+  type EventRow,
+  type InviteUndo,
+  inviteRequest,
+  Refusal,
+  type Store,
+} from '@veltrane/desktop-core';
 import type { InvitationState } from '../../bridge/operations/calendar.ts';
 import { exclusionsOf } from './events.ts';
 import type { Calendar, Meeting } from './index.ts';
@@ -49,8 +58,10 @@ export function invitation(
     );
   }
   const state = stateOf(event);
+  // Who was taken off the list still has the meeting, and hears that it is off.
+  const former = method === 'CANCEL' ? toldLast(calendar.store, event) : [];
   // Whoever accepted Tuesday has not accepted Thursday.
-  const attendees = event.attendees.map((guest) => ({
+  const attendees = [...event.attendees, ...former].map((guest) => ({
     address: guest.address,
     name: guest.name,
     status: state.rescheduled ? UNANSWERED : guest.partstat || UNANSWERED,
@@ -79,6 +90,22 @@ export function invitation(
     { method },
   );
   return { uid, summary, sequence, ics, attendees };
+}
+
+/** Whom the last invitation went to and who is no longer a guest. */
+function toldLast(store: Store, { id, attendees }: Meeting): AttendeeRow[] {
+  const sentTo = store
+    .sql(
+      `SELECT to_addrs FROM outbox
+        WHERE invite IS NOT NULL AND json_extract(invite, '$.eventId') = ? AND state <> 'failed'
+        ORDER BY id DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(id);
+  const guests = attendees.map(({ address }) => address);
+  return addressList(typeof sentTo === 'string' ? sentTo : null)
+    .filter((address) => !isAmong(address, guests))
+    .map((address) => ({ address, name: '', partstat: UNANSWERED }));
 }
 
 /** It would go out in the organiser's name, and take every reply away from them. */

@@ -6,6 +6,7 @@ import { writeWhole } from '../files/write-whole.ts';
 import { built } from '../frame.ts';
 import { safeFilename } from '../mailbox/file-kinds.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
+import { send } from '../windows/push.ts';
 import type { HandlersOf } from './handlers.ts';
 
 export const calendarHandlers: HandlersOf<CalendarOperations> = {
@@ -51,8 +52,11 @@ export const calendarHandlers: HandlersOf<CalendarOperations> = {
     cancelMeeting(built('calendar'), built('mailbox'), { accountId, eventId, note }),
   applyReply: async (accountId, message) =>
     built('calendar').applyReply(await built('mailbox').invite(accountId, message)),
-  applyCancellation: async (accountId, message) =>
-    built('calendar').applyCancellation(await built('mailbox').invite(accountId, message)),
+  async applyCancellation(accountId, message) {
+    const answer = built('calendar').applyCancellation(await built('mailbox').invite(accountId, message));
+    if (answer.applied) send('vtr:calendar-changed', null);
+    return answer;
+  },
   invitationState: (eventId) => built('calendar').invitationState(eventId),
   repliesWaiting(eventId) {
     const { waiting } = built('calendar').repliesWaiting(eventId);

@@ -60,6 +60,7 @@ async function showMeeting(meeting: { eventId: number; startsAt: number; endsAt?
   const { calendar } = neighbours;
   const { eventId, startsAt, endsAt } = meeting ?? {};
   if (!calendar || !Number.isFinite(Number(eventId ?? Number.NaN)) || !Number.isFinite(Number(startsAt))) return;
+  if (calendar.keepsUnsaved()) return;
   const [event, begins, ends] = [Number(eventId), Number(startsAt), Number(endsAt)];
   try {
     await calendar.showView('calendar');

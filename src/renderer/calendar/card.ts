@@ -29,12 +29,9 @@ export function editorError(message: string, look: 'err-box' | 'note-box' | 'fin
 
 /** The people in "Who else". One address in two spellings is one guest, or their answer would reach one row of two. */
 export function guestList(): string[] {
-  const seen = new Set<string>();
-  return VTR_ADDRESSES.splitAddresses(eventField('ev-guests').value).filter((typed) => {
-    const known = seen.has(typed.toLowerCase());
-    seen.add(typed.toLowerCase());
-    return !known;
-  });
+  const typed = VTR_ADDRESSES.splitAddresses(eventField('ev-guests').value);
+  const addresses = typed.map(VTR_ADDRESSES.bareAddress);
+  return typed.filter((_, index) => addresses.indexOf(addresses[index] ?? '') === index);
 }
 
 const heldNow = (): string =>
@@ -51,6 +48,13 @@ export function cardIsSaved(): void {
 }
 
 export const isCardChanged = (): boolean => heldNow() !== heldAtOpening;
+
+/** Somebody is writing an event, and the card says that another one cannot be opened over it. */
+export function keepsUnsaved(): boolean {
+  const keeps = !$('event-editor').hidden && isCardChanged();
+  if (keeps) editorError('Save or cancel this one first, then open the other meeting.', 'note-box');
+  return keeps;
+}
 
 /** Chooses a value that the picker may not name, under words of its own. Answers the option it had to add. */
 export function chooseOrAdd(id: string, value: string, label: string): void {

@@ -1,6 +1,6 @@
 import type { Occurrence } from '@veltrane/desktop-core/records';
 import { call, why } from '../kit/call.ts';
-import { type DayKey, dayKeyOf, MINUTE_MS, minutesInto, wallAt } from './dates.ts';
+import { dayKeyOf, labelOf, MINUTE_MS, minutesInto, wallAt } from './dates.ts';
 import { sayOnGrid } from './note.ts';
 import { paint } from './paint.ts';
 import { cal } from './state.ts';
@@ -58,16 +58,16 @@ export function beginDrag(block: HTMLElement, occurrence: Occurrence, press: Poi
     day = under.dataset.day;
     under.append(block);
   };
-  const release = (): void => {
+  const release = ({ type }: Event): void => {
     block.classList.remove('is-dragging');
     for (const event of ['pointerup', 'pointercancel']) removeEventListener(event, release);
     removeEventListener('pointermove', move);
     if (!isDrag) return;
     swallowNextClick();
-    const isMoved = resizes ? change !== 0 : day !== startDay || drawnTop !== top;
-    void (isMoved ? drop(occurrence, resizes ? { longerBy: change } : { day, minutes: drawnTop }) : paint()).catch(
-      () => {},
-    );
+    const movedBy = (labelOf(day) - labelOf(startDay)) / MINUTE_MS + drawnTop - top;
+    const isMoved = type === 'pointerup' && (resizes ? change : movedBy) !== 0;
+    const drag = resizes ? { movedBy: 0, longerBy: change } : { movedBy, longerBy: 0 };
+    void (isMoved ? drop(occurrence, drag) : paint()).catch(() => {});
   };
   block.classList.add('is-dragging');
   addEventListener('pointermove', move);
@@ -84,18 +84,20 @@ function swallowNextClick(): void {
   setTimeout(() => removeEventListener('click', swallow, { capture: true }), TRAILING_CLICK_MS);
 }
 
-type Drop = { day: DayKey; minutes: number } | { longerBy: number };
-
-/** Times are sent as they stand on the grid's clock. The length is the meeting's own: short ones are drawn taller. */
-async function drop({ eventId, startsAt, endsAt }: Occurrence, to: Drop): Promise<void> {
-  const lasts = Math.round((endsAt - startsAt) / MINUTE_MS);
-  const [day, from, length] =
-    'day' in to
-      ? [to.day, to.minutes, lasts]
-      : [dayKeyOf(startsAt), minutesInto(startsAt), Math.max(SNAP, lasts + to.longerBy)];
+/**
+ * Times are sent as they stand on the grid's clock, counted from the meeting's own: short ones are drawn taller, and of a
+ * night the second half may be what was picked up.
+ */
+async function drop(
+  { eventId, startsAt, endsAt }: Occurrence,
+  { movedBy, longerBy }: { movedBy: number; longerBy: number },
+): Promise<void> {
+  const day = dayKeyOf(startsAt);
+  const from = minutesInto(startsAt) + movedBy;
+  const lasts = (labelOf(dayKeyOf(endsAt)) - labelOf(day)) / MINUTE_MS + minutesInto(endsAt) - minutesInto(startsAt);
+  const until = from + (longerBy === 0 ? lasts : Math.max(SNAP, lasts + longerBy));
   try {
-    const target = { startsWall: wallAt(day, from), endsWall: wallAt(day, from + length), zone: cal.zone };
-    await call(vtr.moveEvent(eventId, target));
+    await call(vtr.moveEvent(eventId, { startsWall: wallAt(day, from), endsWall: wallAt(day, until), zone: cal.zone }));
   } catch (failure) {
     await paint();
     return sayOnGrid(why(failure, 'That meeting could not be moved.'));

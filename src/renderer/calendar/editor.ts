@@ -10,7 +10,7 @@ import { localValue, todayKey } from './dates.ts';
 import { disarmEventButtons } from './event-buttons.ts';
 import { paintAnswers, paintWaitingReplies } from './guests.ts';
 import { paint } from './paint.ts';
-import { cal, calendarOf, calledOff, SUBSCRIBED_KIND } from './state.ts';
+import { cal, calendarOf, calledOff, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
 
 interface NewEventPlace {
   key: string;
@@ -33,17 +33,11 @@ export async function openEvent(
       id: row.id,
       uid: row.uid,
       occurrenceAt: occurrence.startsAt,
-      recurring: Boolean(row.rrule),
-      allDay: row.all_day === 1,
-      seriesStart: row.starts_wall || null,
-      seriesEnd: row.ends_wall || null,
-      rrule: row.rrule || null,
-      tzid: row.tzid,
-      openedStart: '',
-      openedEnd: '',
+      ...storedTimes(row),
     };
   const isTheirs = row !== null && calendarOf(row.calendar_id)?.kind === SUBSCRIBED_KIND;
-  const isOff = calledOff(occurrence);
+  // A reminder that is pressed says nothing of it.
+  const isOff = calledOff(occurrence?.status === undefined ? row : occurrence);
   paintNotes(row, isTheirs, isOff);
   fillFields(row);
   fillTimes(occurrence, row, at);
@@ -53,16 +47,24 @@ export async function openEvent(
   // Reading mail takes its time, and the card does not wait.
   void paintWaitingReplies(row?.id ?? null).catch(() => {});
   paintButtons(row, isTheirs, isOff);
-  if (cal.editing) {
-    cal.editing.openedStart = eventField('ev-start').value;
-    cal.editing.openedEnd = eventField('ev-end').value;
-  }
+  if (cal.editing && row) Object.assign(cal.editing, storedTimes(row));
   cardIsSaved();
   lockCard($('event-editor'), false);
   editorError('');
   $('event-editor').hidden = false;
   $(isTheirs ? 'event-close' : 'ev-summary').focus();
 }
+
+/** When the stored event is, and what the fields hold at this moment. */
+export const storedTimes = (row: EventRow): Omit<EditedEvent, 'id' | 'uid' | 'occurrenceAt'> => ({
+  recurring: Boolean(row.rrule),
+  allDay: row.all_day === 1,
+  seriesStart: row.starts_wall || null,
+  seriesEnd: row.ends_wall || null,
+  rrule: row.rrule || null,
+  openedStart: eventField('ev-start').value,
+  openedEnd: eventField('ev-end').value,
+});
 
 type StoredEvent = EventRow & { attendees: AttendeeRow[] };
 
@@ -88,7 +90,7 @@ function paintNotes(row: StoredEvent | null, isTheirs: boolean, isOff: boolean):
 }
 
 /** What the pickers cannot name stays as it is stored. */
-function fillFields(row: StoredEvent | null): void {
+export function fillFields(row: StoredEvent | null): void {
   eventField('ev-summary').value = row?.summary ?? '';
   eventField('ev-location').value = row?.location ?? '';
   eventField('ev-notes').value = row?.description ?? '';
@@ -106,8 +108,11 @@ function fillTimes(occurrence: Occurrence | null, row: StoredEvent | null, at: N
   const [start, end] = [eventField('ev-start'), eventField('ev-end')];
   if (occurrence && row) {
     const zone = eventPicker('ev-zone').value;
-    start.value = localValue(occurrence.startsAt, zone);
-    end.value = row.ends_wall || row.all_day ? localValue(occurrence.endsAt, zone) : '';
+    // One that does not repeat may have been moved since its reminder came.
+    const shown = (wall: string | null, at: number): string =>
+      wall && !row.rrule ? wall.slice(0, 16) : localValue(at, zone);
+    start.value = shown(row.starts_wall, occurrence.startsAt);
+    end.value = row.ends_wall || row.all_day ? shown(row.ends_wall, occurrence.endsAt) : '';
     return;
   }
   const day = at?.key ?? cal.day ?? todayKey();
@@ -117,13 +122,14 @@ function fillTimes(occurrence: Occurrence | null, row: StoredEvent | null, at: N
   end.value = clock(hour + 1);
 }
 
-function paintButtons(row: StoredEvent | null, isTheirs: boolean, isOff: boolean): void {
+export function paintButtons(row: StoredEvent | null, isTheirs: boolean, isOff: boolean): void {
   const isOwn = row !== null && !isTheirs;
   const hasGuests = isOwn && row.attendees.length > 0;
   const repeats = isOwn && Boolean(row.rrule);
   const shown: Record<string, boolean> = {
     'ev-invite': hasGuests && !isOff,
-    'ev-cancel-meeting': hasGuests && !isOff,
+    // Who was taken off the list still has the meeting.
+    'ev-cancel-meeting': (hasGuests || (isOwn && row.invited_sequence !== null)) && !isOff,
     'ev-save': !isTheirs,
     'ev-export': row !== null,
     'ev-delete': isOwn,

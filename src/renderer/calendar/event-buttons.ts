@@ -11,7 +11,7 @@ let inviteRests = 'Send invitations';
 
 const guestsCounted = (): string => {
   const count = guestList().length;
-  return counted(count, 'person', 'people');
+  return count === 0 ? 'the people who were invited' : counted(count, 'person', 'people');
 };
 
 function twoPresses(id: string, resting: () => string, asking: () => string): SecondPress {

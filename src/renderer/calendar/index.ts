@@ -1,9 +1,11 @@
 import { neighbours } from '../kit/neighbours.ts';
+import './passing-time.ts';
 import './pointer.ts';
 import './save.ts';
 import './search.ts';
 import './steps.ts';
 import './tell-guests.ts';
+import { keepsUnsaved } from './card.ts';
 import { whenTextOf } from './day.ts';
 import { openEvent } from './editor.ts';
 import { sayOnGrid } from './note.ts';
@@ -22,6 +24,7 @@ export const VtrCalendar = {
   openCalendar,
   paint,
   openEvent,
+  keepsUnsaved,
   whenTextOf,
   /** Null when it is not on screen. */
   occurrenceById: (id: string) => cal.drawn.get(id) ?? null,

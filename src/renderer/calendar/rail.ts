@@ -165,6 +165,8 @@ $('cal-add').addEventListener('click', () => {
   const commit = async (): Promise<void> => {
     const name = field.value.trim();
     if (name === '') return row.remove();
+    // Enter pressed twice is one calendar.
+    if (add.disabled) return;
     add.disabled = true;
     await call(vtr.addCalendar(name, null)).catch((failure) => listNote(why(failure, 'That could not be saved.')));
     await afterRailChange.reopen();

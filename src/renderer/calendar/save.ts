@@ -1,8 +1,9 @@
 import type { EventInput } from '../../bridge/operations/calendar.ts';
+import { VTR_ADDRESSES } from '../kit/addresses.ts';
 import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
 import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
-import { closeEditor } from './editor.ts';
+import { closeEditor, fillFields, paintButtons, storedTimes } from './editor.ts';
 import { armToTell, deleteEventArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
@@ -21,8 +22,9 @@ type Times = Pick<EventInput, 'startsWall' | 'endsWall' | 'allDay'>;
  */
 function timesToSave(event: EditedEvent | null, justThisOne: boolean): Times {
   const [start, end] = [eventField('ev-start').value, eventField('ev-end').value];
-  // A clock time makes a timed event of one that lasted whole days.
-  const allDay = event?.allDay === true && isMidnight(start) && (end === '' || isMidnight(end));
+  // A clock time makes a timed event of one that lasted whole days. On some days, somewhere, midnight is skipped.
+  const isDate = (value: string, opened?: string): boolean => value === '' || value === opened || isMidnight(value);
+  const allDay = event?.allDay === true && isDate(start, event.openedStart) && isDate(end, event.openedEnd);
   const typed = { startsWall: wallOfField(start), endsWall: end ? wallOfField(end) : null, allDay };
   if (!event?.seriesStart || justThisOne) return typed;
   const { openedStart, openedEnd, seriesStart, seriesEnd } = event;
@@ -61,8 +63,11 @@ export async function saveEvent(justThisOne = false): Promise<void> {
     rrule: justThisOne ? null : eventPicker('ev-repeat').value || null,
     reminderMinutes: reminder === '' ? null : Number(reminder),
     attendees: guestList().map((address) => {
-      const known = cal.guests.find((guest) => guest.address === address);
-      return { address, name: known?.name ?? null, status: known?.partstat ?? 'NEEDS-ACTION' };
+      const { bareAddress } = VTR_ADDRESSES;
+      const known = cal.guests.find((guest) => bareAddress(guest.address) === bareAddress(address));
+      // Taken out of its series, a date is a meeting that nobody has been asked to yet.
+      const answered = justThisOne ? null : known?.partstat;
+      return { address, name: known?.name ?? null, status: answered ?? 'NEEDS-ACTION' };
     }),
   };
   const saved = await whileEventLocked(() => store(event, editing, justThisOne));
@@ -101,18 +106,12 @@ async function stayToTell(event: EditedEvent, guests: number, justThisOne: boole
   } else {
     const stored = await call(vtr.event(event.id)).catch(() => null);
     if (stored && cal.editing === event) {
-      const { starts_wall: seriesStart, ends_wall: seriesEnd, rrule } = stored;
-      const [openedStart, openedEnd] = [eventField('ev-start').value, eventField('ev-end').value];
-      const allDay = stored.all_day === 1;
-      Object.assign(event, {
-        seriesStart,
-        seriesEnd,
-        rrule,
-        allDay,
-        openedStart,
-        openedEnd,
-        recurring: Boolean(rrule),
-      });
+      fillFields(stored);
+      paintButtons(stored, false, false);
+      // The date that the card was opened on is not one of the series any more.
+      const isElsewhere = eventField('ev-start').value.slice(0, 10) !== event.openedStart.slice(0, 10);
+      if (isElsewhere) for (const id of ['ev-save-one', 'ev-skip']) $(id).hidden = true;
+      Object.assign(event, storedTimes(stored));
     }
   }
   await refreshGuests();

@@ -18,8 +18,6 @@ export interface EditedEvent {
   seriesStart: string | null;
   seriesEnd: string | null;
   rrule: string | null;
-  /** Its own zone; null is UTC. */
-  tzid: string | null;
   /** What the fields held when the card had opened. */
   openedStart: string;
   openedEnd: string;

@@ -64,6 +64,8 @@ interface CalendarView {
   showView(which: ViewName): Promise<void>;
   /** Null begins a new event. */
   openEvent(occurrence: Occurrence | null): Promise<void>;
+  /** Something is typed on the event card that opening another event would lose. The card says so. */
+  keepsUnsaved(): boolean;
   sayOnGrid(message: string): void;
   /** Null when it is not on screen. */
   occurrenceById(id: string): Occurrence | null;
