@@ -45,7 +45,7 @@ export async function refreshFolderManager(): Promise<boolean> {
 
 function folderRow(mailbox: number, folder: ListedFolder): HTMLElement {
   const { name, selectable, held, synced } = folder;
-  const label = folder.label || name;
+  const label = isInbox(name) ? folderLabel(name) : folder.label || name;
   const fetched = make('input');
   fetched.type = 'checkbox';
   fetched.checked = synced;
