@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { app, BrowserWindow, Notification, shell, Tray, testing } from '../../shell/index.ts';
+import { app, BrowserWindow, Notification, screen, shell, Tray, testing } from '../../shell/index.ts';
 import { tagged } from '../log.ts';
 import { behindTheScreen } from '../windows/behind-the-screen.ts';
 
@@ -32,4 +32,14 @@ export function runBehindTheScreen(prefix: string): void {
   shell.openExternal = async (address) => {
     log('not opened outside the app:', address);
   };
+}
+
+export function isOnDisplay(window: BrowserWindow): boolean {
+  const own = window.getBounds();
+  return screen
+    .getAllDisplays()
+    .some(
+      ({ bounds: d }) =>
+        own.x < d.x + d.width && d.x < own.x + own.width && own.y < d.y + d.height && d.y < own.y + own.height,
+    );
 }

@@ -25,4 +25,6 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'ai-view.png': 'what AI does, and how it is connected',
   'email-app-question.png': 'the question about email links, shown by hand: a check run is never asked',
   'update-ready.png': 'a new version, offered above the list',
+  'print-bar.png': 'the Print window: how many pages, Print and Cancel',
+  'print-pages.png': 'the pages under it, as they are sent',
 };

@@ -68,8 +68,8 @@ export class CheckTools extends Report {
   }
 
   /** The same in this process. */
-  async soon(holds: () => boolean): Promise<boolean> {
-    const end = Date.now() + PATIENCE_MS;
+  async soon(holds: () => boolean, patience = PATIENCE_MS): Promise<boolean> {
+    const end = Date.now() + patience;
     while (!holds()) {
       if (Date.now() > end) return false;
       await pause(20);
@@ -157,19 +157,19 @@ export class CheckTools extends Report {
     );
   }
 
-  /** A picture of the window as it looks now. */
-  async photograph(name: string): Promise<void> {
+  /** A picture of the main window, or of another page, as it looks now. */
+  async photograph(name: string, contents = this.window.webContents): Promise<void> {
     const file = join(this.scratch, name);
     this.pictures.set(name, file);
     // A capture is the last frame that was drawn. The first of these comes before the change is painted.
     await this.page(
       () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
     );
-    writeFileSync(file, (await this.window.webContents.capturePage()).toPNG());
+    writeFileSync(file, (await contents.capturePage()).toPNG());
   }
 }
 
-/** Nobody tells when something has reached the clipboard. Empty: nothing did. */
+/** For what nobody announces, such as a change of the clipboard. Empty: nothing has come. */
 export async function arriving(read: () => Promise<string>): Promise<string> {
   for (let look = 0; look < 40; look++) {
     const found = await read();

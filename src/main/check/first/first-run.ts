@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { screen } from '../../../shell/index.ts';
 import { boot } from '../../boot.ts';
 import { built } from '../../frame.ts';
 import { dataFolder } from '../../places.ts';
+import { isOnDisplay } from '../behind.ts';
 import type { CheckTools } from '../tools.ts';
 
 /** Starts the program as on the first day: unseen, uncounted, and telling a new person what this is. */
@@ -24,12 +24,9 @@ export async function firstRun(t: CheckTools): Promise<void> {
 
 function checkBehind(t: CheckTools): void {
   const { x, y, width, height } = t.window.getBounds();
-  const isOnDisplay = screen
-    .getAllDisplays()
-    .some(({ bounds: d }) => x < d.x + d.width && d.x < x + width && y < d.y + d.height && d.y < y + height);
   const isFocused = t.window.isFocused();
   t.say(
-    t.window.isVisible() && !isOnDisplay && !isFocused,
+    t.window.isVisible() && !isOnDisplay(t.window) && !isFocused,
     '⛔ this run is drawn, on no display and without the focus',
     `${width}x${height} at ${x},${y}${isFocused ? ', focused' : ''}`,
   );

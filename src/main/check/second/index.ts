@@ -12,6 +12,7 @@ import { native } from './native.ts';
 import { newMailRules } from './new-mail-rules.ts';
 import { notFetching } from './not-fetching.ts';
 import { ownReply } from './own-reply.ts';
+import { printing } from './printing.ts';
 import { readerOff } from './reader-off.ts';
 import { reminders } from './reminders.ts';
 import { requests } from './requests.ts';
@@ -49,7 +50,8 @@ export const secondPass: readonly Group[] = [
   notFetching,
   newMailRules,
   aiAccount,
+  screens,
   closing,
   updateOffer,
-  screens,
+  printing,
 ];

@@ -1,0 +1,84 @@
+import { fileURLToPath } from 'node:url';
+import { BrowserWindow, type WebContentsView } from '../../shell/index.ts';
+import { send } from '../windows/push.ts';
+import { inPage } from './page.ts';
+import { arriving, type CheckTools } from './tools.ts';
+
+/** Pages are drawn by an engine that others may keep busy. */
+const DRAWN_IN_MS = 15_000;
+
+/** Prints the conversation of a row by the item of its right-click menu. Null: no window has come. */
+export async function openPrintWindow(t: CheckTools, subject: string): Promise<PrintWindow | null> {
+  const index = await t.page(({ items }, words) => items.findIndex((row) => row.subject === words), subject);
+  const hint = { kind: 'message', index } as const;
+  await t.page((_page, pointed) => vtr.contextHint({ ...pointed, rich: false }), hint);
+  send('vtr:context-action', { action: 'msg:print', hint });
+  const found = (): BrowserWindow | undefined =>
+    BrowserWindow.getAllWindows().find((each) => each.getTitle() === `Print — ${subject}` && each.isVisible());
+  await t.soon(() => found() !== undefined, DRAWN_IN_MS);
+  const window = found();
+  if (!window) return null;
+  const opened = new PrintWindow(window);
+  await t.soon(() => opened.file !== '' && !opened.view.webContents.isLoading(), DRAWN_IN_MS);
+  return opened;
+}
+
+/** The bar above, the pages below. */
+export class PrintWindow {
+  readonly window: BrowserWindow;
+  readonly view: WebContentsView;
+  /** What reached a printer, were nothing to hold it back. */
+  readonly printed: unknown[] = [];
+
+  constructor(window: BrowserWindow) {
+    this.window = window;
+    this.view = window.contentView.children[0] as WebContentsView;
+    this.view.webContents.print = (options, done) => {
+      this.printed.push(options);
+      done?.(false, 'cancelled');
+    };
+  }
+
+  /** The one on show, or nothing. */
+  get file(): string {
+    const url = this.view.webContents.getURL();
+    return url.includes('.pdf') ? fileURLToPath(url) : '';
+  }
+
+  /** Runs a function in the bar. */
+  bar<Answer, Given extends unknown[]>(
+    work: (page: unknown, ...given: Given) => Answer,
+    ...given: Given
+  ): Promise<Awaited<Answer>> {
+    return this.window.webContents.executeJavaScript(inPage(work, ...given), true);
+  }
+
+  press(selector: string): Promise<void> {
+    return this.bar((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.click(), selector);
+  }
+
+  /** The viewer lays its pages out after it has told of its load. */
+  async isDrawn(): Promise<boolean> {
+    const { width, height } = this.view.getBounds();
+    const end = Date.now() + DRAWN_IN_MS;
+    while (Date.now() < end) {
+      const picture = await this.view.webContents.capturePage();
+      // An empty ground takes next to no bytes.
+      if (picture.toPNG().length > (width * height) / 100) return true;
+    }
+    return false;
+  }
+
+  /** What the bar says, once it does. */
+  async said(): Promise<string> {
+    return arriving(() => this.bar(() => document.querySelector('#pp-said')?.textContent ?? ''));
+  }
+
+  /** Leaves by the key, and answers whether the window has gone. */
+  async leave(t: CheckTools): Promise<boolean> {
+    await this.bar(() => {
+      document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    });
+    return t.soon(() => this.window.isDestroyed());
+  }
+}
