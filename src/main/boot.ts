@@ -32,6 +32,8 @@ const ATTACHMENT_CHECK_MS = 15_000;
 const REMINDER_MS = 30_000;
 /** The page can say first what is about to happen. */
 const WAITING_UPDATE_MS = 3000;
+/** At login the notification area can take its time. */
+const AREA_MS = 30_000;
 /** Windows remembers an icon only once it has been drawn. */
 const TRAY_PROMOTION_MS = 5000;
 
@@ -77,7 +79,7 @@ export function boot(): void {
 
   setJumpList();
   syncOnWake(poll, { log: tagged('power') });
-  startTray(window);
+  startTray(window, startHidden);
 }
 
 /** A store that was lost is never replaced in silence. */
@@ -241,12 +243,16 @@ function startNotifier(): void {
   if (!Notification.isSupported()) tagged('notify')('this desktop has no notifications just now');
 }
 
-function startTray(window: BrowserWindow): void {
+function startTray(window: BrowserWindow, startHidden: boolean): void {
   const tray = services.tray({ show: showWindow, ...menuActions });
   frame.tray = tray;
   closeToTray(window, tray, frame.state);
   const log = tagged('tray');
-  if (!tray.hasIcon()) log('this desktop shows no icons just now: closing the window ends the program');
+  if (!tray.hasIcon()) {
+    log('this desktop shows no icons just now: closing the window ends the program');
+    const isReachable = () => tray.hasIcon() || frame.mainWindow?.isVisible();
+    if (startHidden) setTimeout(() => isReachable() || showWindow(), AREA_MS).unref();
+  }
   if (process.platform !== 'win32' || !tray.hasIcon()) return;
   setTimeout(() => {
     services

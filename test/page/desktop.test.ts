@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
-import { until } from '../support/program.ts';
+import { Program, until } from '../support/program.ts';
 
 const LETTER =
   'From: Nora Vale <nora@example.net>\r\nTo: ann.larsen@example.org\r\nSubject: Are you coming?\r\n\r\nSay yes.';
@@ -18,6 +18,7 @@ test('closed to its icon, the program tells of new mail once, comes back when th
   const wake = () => program.run(({ shell }) => void shell.powerMonitor.emit('resume'));
 
   await live.click('.rail-item[data-state="theirs"]');
+  await live.click('[data-view="calendar"]');
   await program.run(({ frame }) => frame.mainWindow?.close());
   assert.equal(await isShown(), false);
   live.imap.deliver('INBOX', LETTER);
@@ -27,10 +28,23 @@ test('closed to its icon, the program tells of new mail once, comes back when th
 
   await program.run(({ frame }) => frame.notifier?.current?.emit('click'));
   assert.equal(await isShown(), true);
-  await live.until(({ items }) => items[0]?.subject === 'Are you coming?');
+  await live.until(({ $, items }) => $('mail').offsetHeight > 0 && items[0]?.subject === 'Are you coming?');
 
   await program.run(({ frame }) => void setImmediate(() => frame.tray?.press('Quit')));
   assert.equal(await program.exited, 0);
+});
+
+test('an email link that starts the program opens its composer', async () => {
+  await using live = await LivePage.withMail();
+  await live.program.quit();
+  live.program = new Program(live.computer, 'mailto:joe+news@example.net?subject=Hi+there');
+  await live.program.loaded();
+  await live.until(({ $ }) => !$('composer').hidden);
+  const written = await live.run(({ $ }) => [
+    $('c-to', HTMLTextAreaElement).value,
+    $('c-subject', HTMLInputElement).value,
+  ]);
+  assert.deepEqual(written, ['joe+news@example.net', 'Hi there']);
 });
 
 test('whoever does not want to be asked about email links is not asked again', async () => {

@@ -94,6 +94,8 @@ export class Notifier {
     };
     note.on('click', () => {
       forget();
+      // Some desktops leave it on the screen.
+      note.close();
       try {
         clicked();
       } catch (failure) {

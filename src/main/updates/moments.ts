@@ -147,4 +147,11 @@ export class UpdateMoments {
   }
 }
 
-const rememberDeclined = (version: string): void => void frame.mailbox?.setPref(DECLINED_PREF, version);
+/** Where that cannot be written, the question comes once more; whatever is going on must go on. */
+function rememberDeclined(version: string): void {
+  try {
+    frame.mailbox?.setPref(DECLINED_PREF, version);
+  } catch (failure) {
+    log(messageOf(failure));
+  }
+}

@@ -12,24 +12,28 @@ import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
 import { paintRail } from './rail/rail.ts';
-import { accountId, setView, unified } from './state.ts';
+import { accountId, accounts, setView, unified } from './state.ts';
 import { switchAccount } from './switch-mailbox.ts';
 
-/** What the main process tells without being asked. Menu commands and right-click actions have files of their own. */
-export function listenForPushes(): void {
+/**
+ * What the main process tells without being asked. Menu commands and right-click actions have files of their own.
+ * What a person asked for can arrive while the page is starting: there is no mailbox in hand yet, and it waits.
+ */
+export function listenForPushes(started: Promise<void>): void {
   vtr.onPrinted((text) => {
     if (text) said(text);
   });
-  vtr.onMenuCompose((link) => {
+  vtr.onMenuCompose(async (link) => {
+    await started;
     // A link only ever fills the composer.
     const { body, ...fields } = link ?? { body: '' };
     openComposer(link ? { ...fields, text: body } : {});
   });
-  vtr.onMenuSettings(() => void neighbours.settings?.open());
+  vtr.onMenuSettings(() => void started.then(() => neighbours.settings?.open()));
   vtr.onUpdateReady(offerUpdate);
   vtr.onUpdateNote(noteUpdate);
-  vtr.onShowCourt((clicked) => void showCourt(clicked.accountId));
-  vtr.onShowMeeting((meeting) => void showMeeting(meeting));
+  vtr.onShowCourt(({ accountId }) => void started.then(() => showCourt(accountId)));
+  vtr.onShowMeeting((meeting) => void started.then(() => showMeeting(meeting)));
   vtr.onMailArrived(({ fetched }) => {
     refreshList().catch(() => {});
     if (fetched > 0) said('New mail arrived.');
@@ -47,6 +51,9 @@ export function listenForPushes(): void {
 
 /** A notification of new mail was clicked. */
 async function showCourt(mailbox: number): Promise<void> {
+  neighbours.calendar?.showView('mail').catch(() => {});
+  // It may have been removed since.
+  if (!accounts.some(({ id }) => id === mailbox)) return;
   if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
   setView({ state: 'yours', folder: null, localView: null });
   emptySearch();

@@ -35,8 +35,9 @@ import { restoreAfterLeave } from './triage/leaving.ts';
 
 /** Runs once, when everything else on the page is in place. */
 export async function start(): Promise<void> {
+  const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>();
   try {
-    listenForPushes();
+    listenForPushes(started);
     listenForMenuCommands();
     listenForContextActions();
     restoreLayout();
@@ -55,6 +56,8 @@ export async function start(): Promise<void> {
     $('setup').hidden = false;
     sayShort($('setup-error'), `The app could not start properly: ${messageOf(failure)}`);
     $('setup-error').hidden = false;
+  } finally {
+    hasStarted();
   }
 }
 
