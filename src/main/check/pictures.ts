@@ -27,4 +27,6 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'update-ready.png': 'a new version, offered above the list',
   'print-bar.png': 'the Print window: how many pages, Print and Cancel',
   'print-pages.png': 'the pages under it, as they are sent',
+  'batch8-empty-trash.png': 'Trash, which can be emptied',
+  'batch8-rename-asked.png': 'a folder asked for its new name',
 };

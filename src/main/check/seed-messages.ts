@@ -3,6 +3,8 @@ import type { Store } from '@veltrane/desktop-core';
 /** One message as a fetch leaves it in the store: its bytes, its row and its words for the search. */
 export interface SampleMail {
   uid: number;
+  /** Without one it lies in the inbox. */
+  folder?: string;
   /** Without its angle brackets. */
   id: string;
   subject: string;
@@ -21,12 +23,11 @@ export interface SampleMail {
   unindexed?: boolean;
 }
 
-/** Where every sample lies. */
 export const INBOX = { folder: 'INBOX', uidvalidity: 1 };
 
 export function putSampleMail(store: Store, accountId: number, mail: SampleMail): void {
-  const { uid, subject, from, to, body, answers = null } = mail;
-  const key = { accountId, ...INBOX, uid };
+  const { folder = INBOX.folder, uid, subject, from, to, body, answers = null } = mail;
+  const key = { accountId, ...INBOX, folder, uid };
   store.putMessage({
     ...key,
     blobHash: store.putBlob(Buffer.from(mail.raw ?? rawOf(mail))),

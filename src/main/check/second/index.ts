@@ -14,6 +14,7 @@ import { notFetching } from './not-fetching.ts';
 import { ownReply } from './own-reply.ts';
 import { printing } from './printing.ts';
 import { readerOff } from './reader-off.ts';
+import { refusedFolders } from './refused-folders.ts';
 import { reminders } from './reminders.ts';
 import { requests } from './requests.ts';
 import { screens } from './screens.ts';
@@ -54,4 +55,5 @@ export const secondPass: readonly Group[] = [
   closing,
   updateOffer,
   printing,
+  refusedFolders,
 ];
