@@ -21,7 +21,7 @@ interface Delivered {
 async function setUp(t: TestContext) {
   const opened = testMailbox(t);
   const { mailbox } = opened;
-  const imap = await FakeImap.start();
+  const imap = await FakeImap.start({ namespaces: '(("" "/")) (("user/" "/")) NIL' });
   t.after(() => imap[Symbol.asyncDispose]());
   imap.addFolder('Papierkorb', { specialUse: '\\Trash' });
   imap.addFolder('Werbung', { specialUse: '\\Junk' });
@@ -110,6 +110,21 @@ test('a Done conversation stays Done when its new folder is fetched before the m
   await mailbox.moveThread(1, CONVERSATION, 'Sent');
   assert.equal(mailbox.inbox(1).counts.yours, 0);
   assert.equal(mailbox.store.threadMessages(conversation)[0]?.folder, 'Sent');
+});
+
+test("a colleague's copy stays in the colleague's folder, unless it is the only one", async (t) => {
+  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  imap.addFolder('user/bob');
+  deliver();
+  deliver({ folder: 'user/bob' });
+  deliver({ from: 'ann@example.org', folder: 'Sent' });
+  await fetch();
+  await mailbox.deleteThread(1, CONVERSATION);
+  await fetch();
+  assert.deepEqual(held(), ['Papierkorb 1', 'user/bob 2', 'Papierkorb 3']);
+  await mailbox.deleteThread(1, CONVERSATION);
+  await fetch();
+  assert.deepEqual(held(), ['Papierkorb 1', 'Papierkorb 2', 'Papierkorb 3']);
 });
 
 test('after the server has numbered a folder afresh, no action touches the mail that took the old number', async (t) => {

@@ -7,6 +7,7 @@ import { refused } from '../../sync/refusals.ts';
 import { tellServer, withImap } from './connect.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import { isGone, onServer } from './gone.ts';
+import { isOthersFolder } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';
@@ -44,7 +45,7 @@ export async function moveMessages(
   target: string,
 ): Promise<number> {
   let count = 0;
-  for (const message of messages.filter(({ folder }) => folder !== target)) {
+  for (const message of toMove(mailbox, messages, target)) {
     const key = keyOf(message);
     // Before the move: a fetch may meet the message in its new folder before this hears that it is there. Without its
     // marks it would be new mail, and rules would move it again.
@@ -64,6 +65,14 @@ export async function moveMessages(
     }
   }
   return count;
+}
+
+/** What lies in other people's folders stays there, unless nobody wrote to the person as well. */
+function toMove(mailbox: Mailbox, messages: MessageRow[], target: string): MessageRow[] {
+  const elsewhere = messages.filter(({ folder }) => folder !== target);
+  const isOthers = isOthersFolder(mailbox, elsewhere[0]?.account_id ?? 0);
+  const own = elsewhere.filter(({ folder }) => !isOthers(folder));
+  return own.some(({ outbound }) => !outbound) ? own : elsewhere;
 }
 
 export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {

@@ -16,6 +16,11 @@ export function isSetAside(mailbox: Mailbox, accountId: number): (folder: string
   return (folder) => ['trash', 'junk', 'others'].includes(use(folder) ?? '');
 }
 
+export function isOthersFolder(mailbox: Mailbox, accountId: number): (folder: string) => boolean {
+  const use = useOf(mailbox, accountId);
+  return (folder) => use(folder) === 'others';
+}
+
 /** What the server last called its bins; of every other folder the name tells. */
 function useOf(mailbox: Mailbox, accountId: number): (folder: string) => FolderUse | null {
   const namespaces = namespacesOf(mailbox, accountId);
