@@ -31,6 +31,7 @@ export {
   type DraftSaveFields,
 } from './store/drafts.ts';
 export type { FeedStored, FetchedFeed } from './store/feeds.ts';
+export type { ReadPortion } from './store/folder-read.ts';
 export { Store, type StoreOptions } from './store/index.ts';
 export type { FolderRow, ListAsk } from './store/lists.ts';
 export type { FolderAsk, LongWork } from './store/long-work.ts';

@@ -6,8 +6,8 @@ import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/li
 import { refused } from '../../sync/refusals.ts';
 import { tellServer, withImap } from './connect.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
-import { isGone, onServer } from './gone.ts';
 import { isOthersFolder } from './folder-use.ts';
+import { isGone, onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';

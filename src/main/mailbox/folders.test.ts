@@ -95,13 +95,15 @@ test('only the folder that the server itself calls Trash is emptied, of unfetche
 
 test('a whole folder is marked read by one request, and here also without a server', async (t) => {
   const { mailbox, imap, deliver, fetch } = await setUp(t);
-  for (const subject of ['a', 'b']) deliver('INBOX', subject);
+  for (let count = 0; count < 120; count += 1) deliver('INBOX', `${count}`);
   await fetch();
   imap.when(/STORE/, { refuse: 'No' }, 1);
-  assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 2, server: false });
+  assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 120, server: false });
   assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 0, server: true });
   assert.ok(imap.folder('INBOX').messages.every(({ flags }) => flags.has('\\Seen')));
-  assert.deepEqual(mailbox.folders(1), [{ name: 'INBOX', total: 2, unread: 0, kind: null }]);
+  assert.deepEqual(mailbox.folders(1), [{ name: 'INBOX', total: 120, unread: 0, kind: null }]);
+  const differing = mailbox.store.db.prepare('SELECT COUNT(*) FROM messages WHERE server_flags <> flags');
+  assert.equal(differing.pluck().get(), 0, 'the server is known to have taken it');
 });
 
 test('what cannot be a folder, or must stay one, is refused before the server is asked', async (t) => {

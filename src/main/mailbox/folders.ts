@@ -1,10 +1,10 @@
-import type { MessageRow } from '@veltrane/desktop-core';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ReadPortion } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
-import { binsOf, type FlagsChanged, markSeenHere } from './actions.ts';
+import { binsOf, type FlagsChanged } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
-import { SEEN } from './flags.ts';
 import type { Mailbox } from './index.ts';
 
 export type { HeldFolder, ListedFolder };
@@ -108,14 +108,6 @@ const PATHS_HELD = `
   UNION SELECT name FROM folders WHERE account_id = @accountId
   ORDER BY 1 DESC`;
 
-type HeldMessage = Pick<MessageRow, 'account_id' | 'folder' | 'uidvalidity' | 'uid' | 'flags'>;
-
-function messagesIn({ store }: Mailbox, accountId: number, folder: string): HeldMessage[] {
-  return store
-    .sql('SELECT account_id, folder, uidvalidity, uid, flags FROM messages WHERE account_id = ? AND folder = ?')
-    .all(accountId, folder) as HeldMessage[];
-}
-
 function heldIn({ store }: Mailbox, accountId: number, folder: string): number {
   return store.folders({ accountId }).find(({ name }) => name === folder)?.total ?? 0;
 }
@@ -167,21 +159,23 @@ export async function emptyFolder(
 export async function markFolderRead(mailbox: Mailbox, accountId: number, folder: string): Promise<FlagsChanged> {
   const path = folder.trim();
   if (path === '') throw refused('NO_FOLDER', 'Which folder?');
-  const messages = messagesIn(mailbox, accountId, path);
-  const changed = mailbox.store.atomic(() => markSeenHere(mailbox, messages));
+  const changed = await markAllRead(mailbox, { accountId, folder: path });
   const server = await tellServer(mailbox, accountId, `mark ${path} read`, async (client) => {
     await client.markAllSeen(path);
-    noteAllSeen(mailbox, accountId, path);
+    await markAllRead(mailbox, { accountId, folder: path, accepted: true });
   });
   return { changed, server };
 }
 
-/** Only where the server was last known to have other flags than this computer. */
-function noteAllSeen({ store }: Mailbox, accountId: number, folder: string): void {
-  const differing = store
-    .sql('SELECT uidvalidity, uid FROM messages WHERE account_id = ? AND folder = ? AND server_flags IS NOT NULL')
-    .all(accountId, folder) as { uidvalidity: number; uid: number }[];
-  store.atomic(() => {
-    for (const number of differing) store.noteServerFlag({ accountId, folder, ...number }, SEEN, true);
-  });
+/** Answers how many messages that changed. */
+async function markAllRead({ store }: Mailbox, ask: Omit<ReadPortion, 'after'>): Promise<number> {
+  let changed = 0;
+  let after: ReadPortion['after'] = null;
+  do {
+    const done = store.markSomeRead({ ...ask, after });
+    changed += done.changed;
+    after = done.reached;
+    await nextTurn();
+  } while (after !== null);
+  return changed;
 }

@@ -24,6 +24,7 @@ import { type Delivered, type Delivery, ownBytes, writeDelivery } from './delive
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
 import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
+import { markSomeRead, type Reached, type ReadPortion } from './folder-read.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
 import type { FolderAsk, LongWork, Refilling } from './long-work.ts';
@@ -259,6 +260,9 @@ export class Store {
   }
   setFlags(m: MessageKey & { flags: string[] }): void {
     messages.setFlags(this, m);
+  }
+  markSomeRead(portion: ReadPortion): { changed: number; reached: Reached | null } {
+    return markSomeRead(this, portion);
   }
   /** Before a message is moved: it keeps what was done with it wherever it comes back. Answers how to take that back. */
   noteMoved(key: MessageKey): () => void {
