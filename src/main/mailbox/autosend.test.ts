@@ -171,3 +171,28 @@ test('a choice is kept as it was meant, and a mailbox without one follows the ol
   const off = mailbox.setAwaySettings(1, { ...away, forwarding: { enabled: false, to: '' } });
   assert.equal(off.forwarding.enabled, false);
 });
+
+test('mail whose body comes late meets the rules then, and is answered unless it was there before', async (t) => {
+  const { mailbox, sent, deliver, pass } = await setUp(t);
+  mailbox.setRules([
+    { id: 'star', when: [{ field: 'from', op: 'domain', value: 'example.net' }], then: [{ action: 'star' }] },
+  ]);
+  const early = deliver('early@example.net', [], Date.now() - 60_000);
+  early.bodyLost = true;
+  await pass();
+  mailbox.setAwaySettings(1, away);
+  const late = deliver('late@example.net', [], Date.now() + 60_000);
+  late.bodyLost = true;
+  assert.equal((await mailbox.sync(1, { deep: true })).incoming, 1);
+  deliver('other@example.net', [], Date.now() + 60_000);
+  await pass();
+  const starred = () => mailbox.store.db.prepare('SELECT COUNT(*) FROM messages WHERE starred').pluck().get();
+  assert.deepEqual([sent.map(({ to }) => to), starred()], [['other@example.net'], 1]);
+
+  for (const message of [early, late]) message.bodyLost = false;
+  assert.equal((await mailbox.sync(1, { deep: true })).incoming, 0);
+  await pass();
+  assert.deepEqual([sent.map(({ to }) => to), starred()], [['other@example.net', 'late@example.net'], 3]);
+  await pass();
+  assert.equal(sent.length, 2);
+});

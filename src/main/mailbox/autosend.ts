@@ -117,7 +117,9 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
   const unlessSettled =
     (kind: Kind, ask: (message: AutoMessage) => AutoVerdict): Judge =>
     (message, headers) => {
-      if (message.fetched_at <= settings[kind].since) return { send: false, reason: 'came before' };
+      // Of what came late only its own date tells whether it was there already.
+      const came = message.late ? (message.date_utc ?? 0) : message.fetched_at;
+      if (came <= settings[kind].since) return { send: false, reason: 'came before' };
       if (message.date_utc !== null && message.fetched_at - message.date_utc > OLD_MS) {
         return { send: false, reason: 'old' };
       }

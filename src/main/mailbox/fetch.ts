@@ -142,7 +142,10 @@ async function fetchOver(
   };
 }
 
-const INCOMING = 'SELECT COUNT(*) FROM messages WHERE account_id = ? AND fetched_at > ? AND NOT outbound';
+/** What came late was counted when it came without its body. */
+const INCOMING = `
+  SELECT COUNT(*) FROM messages
+  WHERE account_id = ? AND fetched_at > ? AND NOT outbound AND NOT (late AND body_complete)`;
 
 /** Another program renamed a folder that the person chose to have here. */
 function chooseInstead(mailbox: Mailbox, accountId: number, from: string, to: string): void {

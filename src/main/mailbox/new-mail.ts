@@ -19,7 +19,8 @@ type Column =
   | 'done_at'
   | 'outbound'
   | 'mailing_list'
-  | 'blob_hash';
+  | 'blob_hash'
+  | 'late';
 
 export interface NewMessage extends Pick<MessageRow, Column> {
   /** The key of its conversation, also for a message that belongs to no other. */
@@ -54,7 +55,7 @@ export function newestArrival(mailbox: Mailbox, accountId: number, mark: number)
 /** `heldIn`: a message that another program filed elsewhere comes as a new row with the bytes of an old one. */
 const ARRIVED = `
   SELECT folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, preview, date_utc,
-    fetched_at, done_at, outbound, mailing_list, blob_hash, ${THREAD_KEY} AS threadKey,
+    fetched_at, done_at, outbound, mailing_list, blob_hash, late, ${THREAD_KEY} AS threadKey,
     (
       SELECT json_group_array(DISTINCT earlier.folder) FROM messages AS earlier
       WHERE earlier.blob_hash = new.blob_hash AND earlier.account_id = new.account_id

@@ -43,6 +43,8 @@ export interface MessageRow {
   server_flags: string | null;
   /** When the server last accepted a flag from here. */
   told_at: Ms | null;
+  /** It was new without its body. Its arrival is that of the body, once that is here. */
+  late: 0 | 1;
 }
 
 export interface PutMessage extends MessageKey {
@@ -80,6 +82,7 @@ const AT_KEY = 'account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?';
 
 /** What was done with a message here, and when it came: it goes with the message wherever the server files it. */
 interface Marks extends Pick<MessageRow, 'done_at' | 'starred' | 'snoozed_until'> {
+  late?: 0 | 1;
   fetched_at: Ms | null;
 }
 
@@ -94,11 +97,11 @@ const INSERT = `
   INSERT OR FAIL INTO messages (
     account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, date_utc,
     flags, outbound, mailing_list, body_complete, blob_hash, has_attachment, calendar_uid, calendar_method, preview,
-    html, fetched_at, done_at, starred, snoozed_until
+    html, fetched_at, done_at, starred, snoozed_until, late
   ) VALUES (
     @accountId, @folder, @uidvalidity, @uid, @thread_id, @message_id, @refs, @subject, @from_addr, @to_addrs, @cc_addrs,
     @date_utc, COALESCE(@flags, '[]'), @outbound, @mailing_list, @body_complete, @blob_hash, @has_attachment,
-    @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until
+    @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until, @late
   )`;
 
 /**
@@ -129,9 +132,12 @@ export function putMessage(store: Store, m: PutMessage): void {
     const key = { accountId, folder, uidvalidity, uid };
     const content = contentOf(store, m, own);
     const held = heldAt(store, m);
-    if (held !== undefined) store.sql(UPDATE).run({ ...key, ...content });
+    if (held !== undefined) {
+      if (content.body_complete) arriveNow(store, accountId, held);
+      store.sql(UPDATE).run({ ...key, ...content });
+    }
     const rowid =
-      held ?? store.sql(INSERT).run({ ...key, ...content, ...marksOfNew(store, m, content) }).lastInsertRowid;
+      held ?? store.sql(INSERT).run({ ...key, ...content, late: 0, ...marksOfNew(store, m, content) }).lastInsertRowid;
     replaceAbsent(store, Number(rowid));
   });
 }
@@ -244,7 +250,15 @@ function marksOfNew(store: Store, { accountId, oldMail }: PutMessage, content: C
     done_at: copy?.done_at ?? (content.outbound ? doneBefore(store, accountId, content) : null),
     starred: isFlagged(content.flags) ? 1 : (copy?.starred ?? 0),
     snoozed_until: copy?.snoozed_until ?? null,
+    late: oldMail || content.body_complete ? 0 : 1,
   };
+}
+
+/** The body of a new message has come after it: whoever looks for new mail passed it over until now. */
+function arriveNow(store: Store, accountId: number, rowid: number): void {
+  const waited = store.sql('SELECT 1 FROM messages WHERE rowid = ? AND late AND NOT body_complete').get(rowid);
+  if (!waited) return;
+  store.sql('UPDATE messages SET fetched_at = ? WHERE rowid = ?').run(nextArrival(store, accountId), rowid);
 }
 
 function takeKeptMarks(store: Store, accountId: number, content: Content): Marks | undefined {

@@ -438,6 +438,15 @@ const LESS_WRITING = `
   CREATE INDEX messages_written ON messages (account_id, to_addrs) WHERE outbound = 1;
 `;
 
+/** New mail that came without its body. It is new once more when that arrives: nothing could act on it before. */
+const LATE_BODIES = 'ALTER TABLE messages ADD COLUMN late INTEGER NOT NULL DEFAULT 0';
+
+/** With their numbers, so that a hundred thousand are counted without a look at each. */
+const GONE_MAIL_COUNTED = `
+  DROP INDEX messages_absent;
+  CREATE INDEX messages_absent ON messages (account_id, absent, folder, date_utc, uidvalidity, uid) WHERE absent > 0;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -450,6 +459,8 @@ const MIGRATIONS: Migration[] = [
   MISREAD_MAIL,
   WHAT_THE_SERVER_HAS,
   LESS_WRITING,
+  LATE_BODIES,
+  GONE_MAIL_COUNTED,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
