@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { FakeIdentity } from '../src/main/check/fake-identity.ts';
 import { ISSUER, PERSONAL_TENANT } from '../src/main/sign-in/mssignin.ts';
 import { AUTHORITY_FILE } from './support/certificate.ts';
-import { FakeIdentity } from './support/fake-identity.ts';
 import { FakeImap } from './support/fake-imap.ts';
 import { newComputer, Program, until } from './support/program.ts';
 

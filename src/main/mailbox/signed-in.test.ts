@@ -1,32 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeIdentity } from '../../../test/support/fake-identity.ts';
 import { FakeImap, type SignIn } from '../../../test/support/fake-imap.ts';
 import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
 import { ImapError } from '../../sync/imap.ts';
+import { FakeIdentity, googleAt } from '../check/fake-identity.ts';
 import type { SignInGrant } from '../sign-in/browser-signin.ts';
-import * as gsignin from '../sign-in/gsignin.ts';
 import { configOf } from './config.ts';
 import type { Mailbox } from './index.ts';
-import { accessToken, credentialOf, type GoogleSignIn, type MicrosoftSignIn } from './keys.ts';
+import { accessToken, credentialOf, type MicrosoftSignIn } from './keys.ts';
 import { G_SERVERS, MS_WORK_SERVERS } from './providers.ts';
 
 trustTestServers();
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
-
-/** Google's sign-in as the program uses it, at a provider on loopback. */
-function googleAt(fake: FakeIdentity): GoogleSignIn {
-  const client = { clientId: 'client', clientSecret: 'secret', tokenUrl: `${fake.url}/token` };
-  fake.claims = { iss: gsignin.ISSUERS[0], email: 'ann@gmail.com', email_verified: true };
-  return {
-    signIn: (ask) => gsignin.signIn({ ...client, ...ask, openPage: fake.openPage }),
-    renew: (ask) => gsignin.renew({ ...client, ...ask }),
-    revoke: (ask) => gsignin.revoke({ ...ask, revokeUrl: `${fake.url}/revoke` }),
-  };
-}
 
 /** A provider that signs everybody in, and renews with the keys given, one after another. */
 function providerOf(grant: Partial<SignInGrant>, ...keys: string[]) {
@@ -51,7 +39,7 @@ test('a Google mailbox is proved with its new key, and a fetch and a send that n
   const keys: SignIn[] = [];
   await using imap = await FakeImap.start({ accept: (signIn) => Boolean(keys.push(signIn)) || 'no' });
   let now = Date.now();
-  const { mailbox, temporary } = testMailbox(t, { google: googleAt(identity), gNow: () => now });
+  const { mailbox, temporary } = testMailbox(t, { google: googleAt(identity, 'ann@gmail.com'), gNow: () => now });
   const asked = leadTo(mailbox, imap);
 
   const { id, host, sealed } = await mailbox.addGoogle({ email: ' Ann@gmail.com ' });

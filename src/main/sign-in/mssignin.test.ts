@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { FakeIdentity } from '../../../test/support/fake-identity.ts';
+import { FakeIdentity } from '../check/fake-identity.ts';
 import {
   adminConsentUrl,
   ISSUER,

@@ -19,6 +19,8 @@ export async function fillAbout(): Promise<void> {
     .filter(Boolean)
     .join(' · ');
   if (!autoControls.isEdited) settingBox('update-auto').checked = update.auto;
+  // Where nothing can be installed from here, there is nothing to switch off.
+  for (const label of settingBox('update-auto').labels ?? []) label.hidden = !installsHere();
   paintUpdate(update);
   paintReports(reports.length);
 }
@@ -83,9 +85,6 @@ const autoControls = savesItself(['update-auto'], async () => {
   setUpdateAuto(isOn);
   return undefined;
 });
-
-// Where nothing can be installed from here, there is nothing to switch off.
-for (const label of settingBox('update-auto').labels ?? []) label.hidden = !installsHere();
 
 function paintUpdate(update: UpdateStatus): void {
   sayShort($('set-update'), describeUpdate(update));

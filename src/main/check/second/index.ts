@@ -2,10 +2,16 @@ import type { Group } from '../tools.ts';
 import { addressBook } from './address-book.ts';
 import { aiAccount } from './ai-account.ts';
 import { closing } from './closing.ts';
+import { companySignIn } from './company-sign-in.ts';
 import { crowded } from './crowded.ts';
 import { eventCard } from './event-card.ts';
 import { findingMeetings } from './finding-meetings.ts';
+import { goingIn } from './going-in.ts';
+import { googleSignIn } from './google-sign-in.ts';
+import { googleSoon } from './google-soon.ts';
 import { inviting } from './inviting.ts';
+import { lateTrouble } from './late-trouble.ts';
+import { microsoftSignIn } from './microsoft-sign-in.ts';
 import { month } from './month.ts';
 import { movedMeeting } from './moved-meeting.ts';
 import { native } from './native.ts';
@@ -15,6 +21,7 @@ import { ownReply } from './own-reply.ts';
 import { printing } from './printing.ts';
 import { readerOff } from './reader-off.ts';
 import { refusedFolders } from './refused-folders.ts';
+import { refusedPassword } from './refused-password.ts';
 import { reminders } from './reminders.ts';
 import { requests } from './requests.ts';
 import { screens } from './screens.ts';
@@ -22,6 +29,7 @@ import { series } from './series.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
 import { updateOffer } from './update-offer.ts';
+import { updatesSwitch } from './updates-switch.ts';
 import { views } from './views.ts';
 import { waitingAnswers } from './waiting-answers.ts';
 import { week } from './week.ts';
@@ -56,4 +64,12 @@ export const secondPass: readonly Group[] = [
   updateOffer,
   printing,
   refusedFolders,
+  lateTrouble,
+  googleSoon,
+  googleSignIn,
+  refusedPassword,
+  updatesSwitch,
+  goingIn,
+  microsoftSignIn,
+  companySignIn,
 ];

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { GoogleSignIn } from '../mailbox/keys.ts';
+import * as gsignin from '../sign-in/gsignin.ts';
 
 interface Page {
   clientId: string;
@@ -118,4 +120,15 @@ export class FakeIdentity implements AsyncDisposable {
     this.#server.closeAllConnections();
     await once(this.#server, 'close');
   }
+}
+
+/** Google's sign-in as the program uses it, at a provider on loopback where this person has an account. */
+export function googleAt(fake: FakeIdentity, email: string): GoogleSignIn {
+  const client = { clientId: 'client', clientSecret: 'secret', tokenUrl: `${fake.url}/token` };
+  fake.claims = { iss: gsignin.ISSUERS[0], email, email_verified: true };
+  return {
+    signIn: (ask) => gsignin.signIn({ ...client, ...ask, openPage: fake.openPage }),
+    renew: (ask) => gsignin.renew({ ...client, ...ask }),
+    revoke: (ask) => gsignin.revoke({ ...ask, revokeUrl: `${fake.url}/revoke` }),
+  };
 }
