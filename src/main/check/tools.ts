@@ -157,6 +157,13 @@ export class CheckTools extends Report {
     );
   }
 
+  /** Waits until nothing on the page fades over any more: colours that are read meanwhile are neither old nor new. */
+  async settled(): Promise<void> {
+    await this.page(() =>
+      Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => true),
+    );
+  }
+
   /** A picture of the main window, or of another page, as it looks now. */
   async photograph(name: string, contents = this.window.webContents): Promise<void> {
     const file = join(this.scratch, name);

@@ -72,10 +72,9 @@ export async function googleSignIn(t: CheckTools): Promise<void> {
 
 /** As Google's rules for this button want it drawn. */
 async function checkButton(t: CheckTools): Promise<void> {
+  await t.settled();
   const seen = await t.page(async ({ $ }) => {
     const button = $('btn-connect');
-    // It may still be fading over from how it looked before.
-    await Promise.all(button.getAnimations().map(({ finished }) => finished));
     const style = getComputedStyle(button);
     const logo = getComputedStyle(button, '::before');
     const faces = await document.fonts.load('500 14px "VTR Google Sans"', button.textContent);

@@ -30,6 +30,7 @@ async function checkButtons(t: CheckTools): Promise<void> {
 
 async function checkOpenRow(t: CheckTools): Promise<void> {
   await t.open('Invoice 8841');
+  await t.settled();
   const seen = await t.page(({ $ }) => {
     const rows = [...$('list').querySelectorAll<HTMLElement>('.msg')];
     const open = rows.filter((row) => row.classList.contains('open'));
