@@ -21,7 +21,9 @@ export async function findingMeetings(t: CheckTools): Promise<void> {
   });
   await t.until(({ $ }) => $('cal-results').offsetHeight > 0);
   const found = await t.page(({ $ }) =>
-    [...$('cal-results').children].map((row) => [...row.children].map(({ textContent }) => textContent).join(' | ')),
+    [...$('cal-results').querySelectorAll('button')].map((row) =>
+      [...row.children].map(({ textContent }) => textContent).join(' | '),
+    ),
   );
   t.say(found.length === 1, 'a meeting months away is found by a word of its name', found.length);
   t.say(
@@ -30,7 +32,7 @@ export async function findingMeetings(t: CheckTools): Promise<void> {
     found[0],
   );
 
-  await t.press('#cal-results button');
+  await t.pressNamed('#cal-results button', 'Kayaking');
   const isThere = await t.until(
     ({ $ }, title) => $('cal-title').textContent === title && $('cal-grid').textContent.includes('Kayaking'),
     titles.format(far),

@@ -3,6 +3,7 @@ import type { FetchImpl } from '../../subscriptions/fetch.ts';
 import { Subscriptions } from '../../subscriptions/index.ts';
 import { send } from '../../windows/push.ts';
 import type { CheckTools } from '../tools.ts';
+import { showCalendar } from './calendar-steps.ts';
 
 const ADDRESS = 'https://calendar.test/team.ics';
 const NAME = '<b>Fixture</b> calendar';
@@ -34,8 +35,7 @@ function feedOf(now: Date): string {
 
 /** Somebody else's calendar: subscribed to, followed through a change, and never mistaken for the person's own. */
 export async function subscriptions(t: CheckTools): Promise<void> {
-  await t.press('[data-view="calendar"]');
-  await t.until(({ $ }) => $('cal-grid').querySelector('.cal-chip'));
+  await showCalendar(t);
   await checkWayIn(t);
 
   // What was started at the start would go out to the network.
@@ -150,18 +150,10 @@ async function checkGrid(t: CheckTools): Promise<void> {
 }
 
 async function checkReadOnly(t: CheckTools): Promise<void> {
-  const find = (selector: string) =>
-    t.page((_page, wanted) => {
-      const found = [...document.querySelectorAll<HTMLElement>(wanted)].find(({ textContent }) =>
-        textContent.includes('Fixture lunch'),
-      );
-      found?.click();
-      return found?.querySelector('.sub-tag')?.textContent ?? '';
-    }, selector);
-  await find('.cal-cell');
-  await t.until(({ $ }) => $('cal-day-list').textContent.includes('Fixture lunch'));
-  const tag = await find('.cal-event');
+  await t.pressNamed('.cal-cell', 'Fixture lunch');
+  const tag = await t.page(({ $ }) => $('cal-day-list').querySelector('.sub-tag')?.textContent ?? '');
   t.say(/read only/i.test(tag), 'the day says that it can only be read', tag);
+  await t.pressNamed('.cal-event', 'Fixture lunch');
   await t.until(({ $ }) => $('event-editor').offsetHeight > 0);
   const seen = await t.page(({ $ }) => {
     const title = $('ev-summary', HTMLInputElement);

@@ -36,7 +36,8 @@ export async function waitingAnswers(t: CheckTools): Promise<void> {
     'a meeting says whose answers have come',
     waiting.line,
   );
-  t.say(waiting.answers === 'no answer yet, no answer yet', '⛔ and takes none by itself', waiting.answers);
+  const stored = store.getEvent(meeting?.id ?? 0)?.attendees.map(({ partstat }) => partstat);
+  t.say(stored?.join() === 'NEEDS-ACTION,NEEDS-ACTION', '⛔ and takes none by itself', stored?.join());
 
   await t.press('[data-action="record-replies"]');
   await t.until(({ $ }) => $('event-error').offsetHeight > 0);

@@ -176,13 +176,19 @@ async function checkSideBySide(t: CheckTools): Promise<void> {
     const [one, other] = ['Clash A', 'Clash B'].map((name) =>
       blocks.find(({ textContent }) => textContent.includes(name))?.getBoundingClientRect(),
     );
+    const day = $('cal-week-body').querySelector('.today')?.getBoundingClientRect();
     return {
       isLevel: one !== undefined && one.top === other?.top,
+      isInside: day && one && other && Math.max(one.right, other.right) <= day.right,
       overlap: one && other ? Math.min(one.right, other.right) - Math.max(one.left, other.left) : 0,
       allDay: $('cal-week-allday').offsetHeight > 0 ? $('cal-week-allday').textContent : '',
     };
   });
-  t.say(seen.isLevel && seen.overlap <= 1, 'two meetings at once stand side by side', `${seen.overlap}px shared`);
+  t.say(
+    seen.isLevel && seen.isInside === true && seen.overlap <= 1,
+    'two meetings at once stand side by side',
+    `${seen.overlap}px shared`,
+  );
   t.say(seen.allDay === 'All dayBank holiday', 'what lasts all day stands above the hours', seen.allDay);
   for (const id of added) built('calendar').removeEvent(id);
   await paint();
