@@ -32,9 +32,10 @@ export async function paint(): Promise<void> {
   shownEvents = events;
   cal.drawn.clear();
   showGrid();
+  // First, since the grid measures what it has drawn, and the page is laid out once for both.
+  if (day) pickDay(day, dayBucket(dayAlone ?? events, day), true);
   if (scale === 'month') drawMonth(month, events);
   else drawWeek(week, events);
-  if (day) pickDay(day, dayBucket(dayAlone ?? events, day), true);
 }
 
 /** Unreadable means none: the grid is drawn empty. */

@@ -61,6 +61,11 @@ test('a page has its bridge before its first script, and nothing else of the pro
   assert.deepEqual(returned, [true, true, true, 5, true]);
   await assert.rejects(page(`bridge.ask('fail')`), /no such thing/);
   assert.equal(await page(`bridge.pathOf(new File(['x'], 'made-here'))`), '');
+  const alike = 'Array.from({ length: 30 }, (_, at) => ({ at, gone: undefined, on: new Date(at) }))';
+  const records = Array.from({ length: 30 }, (_, at) => ({ at, gone: undefined, on: new Date(at) }));
+  const lists = [records, [...records, { at: 30 }]];
+  const back = await page(`bridge.ask(${alike}, [...${alike}, { at: 30 }]).then(JSON.stringify)`);
+  assert.deepEqual([asked, back], [lists, JSON.stringify(lists)]);
   assert.equal(await page(`bridge.ask('x'.repeat(5e6)).then(([text]) => text.length)`), 5e6);
 
   await window.webContents.page.evaluate(`__wire('no text of ours'); __wire('["invoke"]')`);

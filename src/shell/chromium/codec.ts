@@ -15,6 +15,28 @@ export interface Codec {
  * nothing outside itself.
  */
 export function createCodec(bytes: ByteText): Codec {
+  /** The members of every record of a long list, when they all have the same. */
+  const columnsOf = (list: unknown[]): string[] | null => {
+    const isRecord = (value: unknown): value is object =>
+      typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
+    const [first] = list;
+    if (list.length < 20 || !isRecord(first)) return null;
+    const names = Object.keys(first);
+    const isAlike = (value: unknown): boolean => {
+      const own = isRecord(value) ? Object.keys(value) : [];
+      return own.length === names.length && own.every((name, place) => name === names[place]);
+    };
+    return !names.includes('__proto__') && list.every(isAlike) ? names : null;
+  };
+
+  const packList = (list: unknown[]): unknown => {
+    const names = columnsOf(list);
+    if (!names) return list.map(pack);
+    // Named once and not in every record, the list is half as long. The engine reads and writes each letter many times.
+    const records = list as Record<string, unknown>[];
+    return { $: 'table', names, rows: records.map((record) => names.map((name) => pack(record[name]))) };
+  };
+
   const pack = (value: unknown): unknown => {
     if (value === undefined) return { $: 'undefined' };
     if (typeof value === 'number') return Number.isFinite(value) ? value : { $: 'number', text: String(value) };
@@ -22,7 +44,7 @@ export function createCodec(bytes: ByteText): Codec {
       throw new TypeError(`A ${typeof value} cannot pass between the program and a page.`);
     }
     if (typeof value !== 'object' || value === null) return value;
-    if (Array.isArray(value)) return value.map(pack);
+    if (Array.isArray(value)) return packList(value);
     if (value instanceof Uint8Array) return { $: 'bytes', text: bytes.write(value) };
     if (value instanceof ArrayBuffer) return { $: 'buffer', text: bytes.write(new Uint8Array(value)) };
     if (value instanceof Date) return { $: 'date', at: pack(value.getTime()) };
@@ -33,6 +55,13 @@ export function createCodec(bytes: ByteText): Codec {
     const packed = Object.entries(value).map(([key, member]): [string, unknown] => [key, pack(member)]);
     return Object.hasOwn(value, '$') ? { $: 'object', members: packed } : Object.fromEntries(packed);
   };
+
+  const unpackTable = (names: unknown[], rows: unknown[]): unknown[] =>
+    rows.map((row) => {
+      const record: Record<string, unknown> = {};
+      for (const [place, cell] of (row as unknown[]).entries()) record[String(names[place])] = unpack(cell);
+      return record;
+    });
 
   const unpack = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value;
@@ -45,6 +74,7 @@ export function createCodec(bytes: ByteText): Codec {
       if (value.$ === 'buffer') return bytes.read(value.text).buffer;
       if (value.$ === 'error') return new Error(value.text);
     }
+    if ('rows' in value && 'names' in value) return unpackTable(value.names as unknown[], value.rows as unknown[]);
     if ('at' in value) return new Date(Number(unpack(value.at)));
     if ('members' in value && Array.isArray(value.members)) {
       return Object.fromEntries(value.members.map(([key, member]) => [key, unpack(member)]));
@@ -54,7 +84,7 @@ export function createCodec(bytes: ByteText): Codec {
 
   return {
     encode: (value) => JSON.stringify(pack(value)),
-    // Long answers hold tens of thousands of objects, and hardly any of them holds one of those.
+    // Many answers hold thousands of objects, and none of them one of those.
     decode: (text) => (text.includes('"$"') ? unpack(JSON.parse(text)) : JSON.parse(text)),
   };
 }
