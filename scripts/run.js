@@ -2,7 +2,7 @@
 // anything is installed, on whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -66,10 +66,7 @@ const TASKS = {
   bench() {
     installEngine();
     node('scripts/build.ts');
-    const all = readdirSync(join(root, 'bench'))
-      .filter((name) => name.endsWith('.ts'))
-      .sort();
-    for (const file of rest.length ? rest.map((name) => `${name}.ts`) : all) node(SMALL, join('bench', file));
+    for (const name of rest.length ? rest : ['side-by-side']) node(SMALL, join('bench', `${name}.ts`));
   },
   pictures() {
     installEngine();

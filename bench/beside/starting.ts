@@ -1,8 +1,10 @@
-import { newComputer, Program, until } from '../test/support/program.ts';
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { newComputer, Program, until } from '../../test/support/program.ts';
+import { median, report } from './report.ts';
 
 const RUNS = 5;
-
-const median = (figures: number[]): number => figures.toSorted((a, b) => a - b)[figures.length >> 1] ?? Number.NaN;
 
 /** From the start of the process to the first words on the window, in milliseconds; then one question to the store. */
 async function measure(): Promise<{ painted: number; roundTrip: number }> {
@@ -23,7 +25,14 @@ async function measure(): Promise<{ painted: number; roundTrip: number }> {
   return { painted: ((await paintedAt()) ?? Number.NaN) - started, roundTrip };
 }
 
-const runs = [];
-for (let run = 0; run < RUNS; run += 1) runs.push(await measure());
-console.log(`start to a painted window   ${median(runs.map((run) => run.painted)).toFixed(0)} ms (wanted: under 1500)`);
-console.log(`bridge round trip           ${median(runs.map((run) => run.roundTrip)).toFixed(2)} ms (wanted: under 2)`);
+async function bareWindow(): Promise<number> {
+  const [painted] = await once(fork(join(import.meta.dirname, 'bare-window.ts')), 'message');
+  return Number(painted);
+}
+
+const runs: (Awaited<ReturnType<typeof measure>> & { bare: number })[] = [];
+for (let run = 0; run < RUNS; run += 1) runs.push({ ...(await measure()), bare: await bareWindow() });
+const [painted, bare] = [median(runs.map((run) => run.painted)), median(runs.map((run) => run.bare))];
+report('start to a painted window', `${painted.toFixed(0)} ms`);
+report('  beside a bare window', `${(painted / bare).toFixed(1)} times`, 'up to 1.5 times');
+report('bridge round trip', `${median(runs.map((run) => run.roundTrip)).toFixed(2)} ms`, 'under 2 ms');
