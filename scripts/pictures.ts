@@ -1,6 +1,7 @@
 import { globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { LivePage } from '../test/support/page.ts';
+import { PublishedCalendar, published, publishedEvent } from '../test/support/published-calendar.ts';
 
 // Takes a picture of every view, light and dark, in a usual and in the smallest window, to be looked at by somebody.
 // Run by `npm run pictures`; with a word, only views whose name holds it.
@@ -212,21 +213,45 @@ const fillDiary = (live: LivePage) =>
     await VtrCalendar.openCalendar();
   });
 
-const CALENDAR: readonly View[] = [
+/** One that answers and one that has never done so. */
+const subscribe = (publisher: PublishedCalendar) => async (live: LivePage) => {
+  const today = new Date().toISOString().slice(0, 10).replaceAll('-', '');
+  const regatta = publishedEvent('regatta', 'Harbour regatta', 'LOCATION:East quay').replace('20260810', today);
+  publisher.answer = published(regatta).replace('<b>Team</b>', 'Sailing club');
+  await live.run(async ({ call, VtrCalendar }, address) => {
+    await call(vtr.subscribe({ url: address, name: '', colour: '#8b5cf6' }));
+    await call(vtr.subscribe({ url: 'https://localhost:1/a.ics', name: 'School terms and bank holidays, north' }));
+    await VtrCalendar.openCalendar();
+  }, publisher.address);
+};
+
+const eventIsOpen = (live: LivePage) => live.until(({ $ }) => !$('event-editor').hidden);
+
+/** Its guests were told, and it has changed since. */
+const changeAfterInviting = async (live: LivePage) => {
+  await live.run(({ call }) => call(vtr.sendInvitations(1, 2)));
+  await type('ev-location', 'Pier 5')(live);
+  await press('#ev-save')(live);
+  await live.until(({ $ }) => !$('event-error').hidden);
+};
+
+const calendarViews = (publisher: PublishedCalendar): readonly View[] => [
   ['diary-month', fillDiary],
   ['diary-week', press('#cal-week')],
-  [
-    'diary-event',
-    inTurn(press('.cal-block[data-event-id^="2@"]'), (live) => live.until(({ $ }) => !$('event-editor').hidden)),
-  ],
-  ['diary-new-event', inTurn(closeCard, press('#cal-new'), (live) => live.until(({ $ }) => !$('event-editor').hidden))],
+  ['diary-event', inTurn(press('.cal-block[data-event-id^="2@"]'), eventIsOpen)],
+  ['diary-event-changed', changeAfterInviting],
+  ['diary-event-repeats', inTurn(closeCard, press('.cal-block[data-event-id^="1@"]'), eventIsOpen)],
+  ['diary-new-event', inTurn(closeCard, press('#cal-new'), eventIsOpen)],
   ['diary-edit', inTurn(closeCard, press('#cal-month'), press('.cal-edit'))],
   [
     'diary-search',
-    inTurn(type('cal-q', 'harbour'), (live) =>
+    inTurn(press('.cal-editor .button-row button:nth-child(2)'), type('cal-q', 'harbour'), (live) =>
       live.until(() => document.querySelector('#cal-results .cal-hit') !== null),
     ),
   ],
+  ['diary-subscribed', inTurn(type('cal-q', ''), subscribe(publisher))],
+  ['diary-subscriptions', inTurn(press('#feed-manage'), (live) => live.until(({ $ }) => !$('feed-editor').hidden))],
+  ['diary-theirs', inTurn(closeCard, press('#cal-day-list .is-sub'), eventIsOpen)],
 ];
 
 /** Everybody the mailbox writes with, and some with more to them. */
@@ -381,6 +406,8 @@ if (anyWanted(...WITH_MAIL, ...TWO_MAILBOXES)) {
   await live.reload();
   await photograph(live, TWO_MAILBOXES);
 }
+await using publisher = await PublishedCalendar.start();
+const CALENDAR = calendarViews(publisher);
 if (anyWanted(...CALENDAR)) {
   await using live = await LivePage.withMail();
   await photograph(live, CALENDAR);

@@ -25,6 +25,7 @@ const LEAST_DRAWN_MINUTES = 18;
 const TWO_LINES_MINUTES = 36;
 /** Seven in the morning. */
 const WORKING_DAY = 7 / 24;
+const HALF_A_LINE = 8;
 
 export const shownWeek = (weekOf: number): DayKey[] =>
   WEEKDAY_NAMES.map((_, day) => keyOfLabel(weekOf + day * DAY_LENGTH_MS));
@@ -47,7 +48,8 @@ export function drawWeek(weekOf: number, events: Occurrence[]): void {
   body.replaceChildren(make('div', 'cal-axis', ...axis), ...keys.map((key) => dayColumn(key, events, today)));
   for (const id of ['cal-week-head', 'cal-week-allday']) alignOver($(id), body);
   if (cal.scrolled || body.scrollHeight === 0) return;
-  body.scrollTop = body.scrollHeight * WORKING_DAY;
+  // An hour's name stands half above its line.
+  body.scrollTop = body.scrollHeight * WORKING_DAY - HALF_A_LINE;
   cal.scrolled = true;
 }
 
