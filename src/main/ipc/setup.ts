@@ -7,15 +7,14 @@ import { writeWhole } from '../files/write-whole.ts';
 import { built, frame } from '../frame.ts';
 import { restartPoll } from '../poll.ts';
 import { applySetup } from '../setup-file/apply.ts';
-import { buildSetup } from '../setup-file/build.ts';
-import { FILE_NAME, readSetup, type SetupParts } from '../setup-file/format.ts';
+import { buildSetup, writeSetup } from '../setup-file/build.ts';
+import { FILE_NAME, LARGEST_FILE, readSetup, type SetupParts } from '../setup-file/format.ts';
 import { saidAfter } from '../setup-file/said-after.ts';
 import { CHECKING } from '../switches.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
 import type { HandlersOf } from './handlers.ts';
 
 const filters = [{ name: 'Mail setup', extensions: ['json'] }];
-const LARGEST_FILE = 50 * 1024 * 1024;
 
 const parts = (): SetupParts => ({
   mailbox: built('mailbox'),
@@ -33,8 +32,9 @@ export const setupHandlers: HandlersOf<SetupOperations> = {
       filters,
     });
     if (!path) return { saved: false };
-    await writeWhole(path, JSON.stringify(await buildSetup(parts()), null, 2));
-    return { saved: true };
+    const { text, hasPhotographs } = writeSetup(await buildSetup(parts()));
+    await writeWhole(path, text);
+    return { saved: true, hasPhotographs };
   },
   async bringSetupBack() {
     if (CHECKING) return { brought: false, why: 'Nothing is brought back while a check runs behind the screen.' };

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Calendar, SUBSCRIBED } from '../calendar/index.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import { PRODUCT } from '../name.ts';
-import { APP_PREFS, KIND, type SetupFile, type SetupParts, VERSION } from './format.ts';
+import { APP_PREFS, KIND, LARGEST_FILE, type SetupFile, type SetupParts, VERSION } from './format.ts';
 
 /** Events written out between two turns of the event loop. */
 const EVENTS_A_TURN = 50;
@@ -43,6 +43,17 @@ export async function buildSetup(
       refreshMs,
     })),
   };
+}
+
+/** With the lines that it goes on in. */
+const PHOTOGRAPH = /^(?:[\w-]+\.)?PHOTO[;:].*\r\n(?:[ \t].*\r\n)*/gim;
+
+/** What goes into the file. Photographs of people stay behind where it would be too large to be read again. */
+export function writeSetup(setup: SetupFile, largest = LARGEST_FILE): { text: string; hasPhotographs: boolean } {
+  const text = JSON.stringify(setup, null, 2);
+  if (Buffer.byteLength(text) <= largest) return { text, hasPhotographs: true };
+  const contacts = setup.contacts.replace(PHOTOGRAPH, '');
+  return { text: JSON.stringify({ ...setup, contacts }, null, 2), hasPhotographs: false };
 }
 
 function prefsOf(mailbox: Mailbox): SetupFile['prefs'] {

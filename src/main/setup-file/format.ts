@@ -11,6 +11,9 @@ export const KIND = 'veltrane-mail-setup';
 /** The version that is written, and the highest that is read. */
 export const VERSION = 1;
 
+/** A larger file is not read, so none is written. */
+export const LARGEST_FILE = 50 * 1024 * 1024;
+
 /** The preferences that a file carries, in its order. */
 export const APP_PREFS = Object.entries(PREFERENCES)
   .filter(([, isCarried]) => isCarried)

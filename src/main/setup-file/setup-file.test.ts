@@ -6,7 +6,7 @@ import { Contacts } from '../contacts/index.ts';
 import { keepCredential } from '../mailbox/keys.ts';
 import { Subscriptions } from '../subscriptions/index.ts';
 import { applySetup } from './apply.ts';
-import { buildSetup } from './build.ts';
+import { buildSetup, writeSetup } from './build.ts';
 import { readSetup, type SetupParts } from './format.ts';
 import { saidAfter } from './said-after.ts';
 
@@ -141,10 +141,12 @@ test('a set-up moves to a computer with one of its two mailboxes, and a second t
   });
   const forwarding = { enabled: true, to: 'me@x.example' };
   next.mailbox.setAwaySettings(here, { enabled: true, message: 'Mine.', from: '', to: '', forwarding });
-  const before = JSON.stringify({ ...(await buildSetup(next)), savedAt: 0 });
+  const everything = async () =>
+    JSON.stringify({ ...(await buildSetup(next)), savedAt: 0 }).replace(/DTSTAMP:\w+/g, '');
+  const before = await everything();
   const again = await applySetup(readSetup(text), next);
   assert.deepEqual([again.aliases, again.events, again.calendars, again.subscriptions], [0, 0, 0, 0]);
-  assert.equal(JSON.stringify({ ...(await buildSetup(next)), savedAt: 0 }), before);
+  assert.equal(await everything(), before);
   assert.ok(before.includes('Regatta moved') && before.includes('me@x.example') && before.includes('Mine.'));
   assert.deepEqual(
     JSON.parse(next.mailbox.pref('saved_replies') ?? '').map(({ id }: { id: string }) => id),
@@ -162,4 +164,20 @@ test('only a set-up of this version or an older one is read', () => {
   ] as const) {
     assert.throws(() => readSetup(text), { code }, text);
   }
+});
+
+test('what is too much to be read again goes without photographs, and with everybody', async (t) => {
+  const old = computerWith(t);
+  const photo = `item1.PHOTO;ENCODING=b;TYPE=JPEG:${'QUJD'.repeat(5000)}`;
+  await old.contacts.importText(
+    null,
+    ['BEGIN:VCARD', 'VERSION:3.0', 'FN:Ann', photo, 'TEL:123', 'END:VCARD', ''].join('\r\n'),
+  );
+  const setup = await buildSetup(old);
+  assert.ok(writeSetup(setup).text.includes('PHOTO'));
+  const { text, hasPhotographs } = writeSetup(setup, 10_000);
+  assert.deepEqual([hasPhotographs, text.includes('PHOTO'), text.includes('QUJD')], [false, false, false]);
+  const next = computerWith(t);
+  await applySetup(readSetup(text), next);
+  assert.equal(next.contacts.find('Ann').people[0]?.fields[0]?.value, '123');
 });

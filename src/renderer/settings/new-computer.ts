@@ -24,7 +24,9 @@ async function withSetupFile(failed: string, work: () => Promise<string | null>)
 
 const copySetup = async (): Promise<string> => {
   const answer = await call(vtr.saveSetup());
-  return answer.saved ? 'Saved. Bring it back in Mail on the new computer.' : (answer.why ?? '');
+  if (!answer.saved) return answer.why ?? '';
+  const without = answer.hasPhotographs ? '' : ' The photographs of your contacts were too much for it.';
+  return `Saved. Bring it back in Mail on the new computer.${without}`;
 };
 
 const bringBack = async (): Promise<string | null> => {
