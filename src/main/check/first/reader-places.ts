@@ -6,6 +6,7 @@ const OFFERED = ['Star', 'Unread', 'Move', 'Save as file', 'Print', 'Junk', 'Mak
 
 /** What the reader offers beyond its five words, and where its pane can stand. */
 export async function readerPlaces(t: CheckTools): Promise<void> {
+  await t.open('Lunch on Thursday');
   await checkMore(t);
   await checkBelow(t);
   await checkCompact(t);

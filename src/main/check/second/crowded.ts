@@ -17,6 +17,7 @@ const NOTICES: readonly (readonly [id: string, wordsIn: string, words: string])[
 
 /** However much there is to say above the list, the list stays one. */
 export async function crowded(t: CheckTools): Promise<void> {
+  await t.resize(1280, 860);
   await checkList(t);
   await checkRail(t);
   await checkNotifications(t);
@@ -39,9 +40,11 @@ async function checkList(t: CheckTools): Promise<void> {
     const notices = [...document.querySelectorAll<HTMLElement>('.list-notices > *')].filter(
       ({ offsetHeight }) => offsetHeight > 0,
     );
+    // What the pane cuts off is not there to be read.
+    const end = Math.min(list.bottom, pane?.bottom ?? 0);
     return {
-      height: Math.round(list.height),
-      rows: rows.filter(({ top, bottom }) => top >= list.top - 1 && bottom <= list.bottom + 1).length,
+      height: Math.round(end - list.top),
+      rows: rows.filter(({ top, bottom }) => top >= list.top - 1 && bottom <= end + 1).length,
       outside: notices
         .filter((each) => each.getBoundingClientRect().right > (pane?.right ?? 0) + 1)
         .map(({ id }) => id),
