@@ -17,7 +17,8 @@ interface NewEventPlace {
   hour: number;
 }
 
-let eventOpenings = 0;
+/** Counts each event that the card was opened on, and each closing. */
+export let eventOpenings = 0;
 
 /** Opens a date of an event, or with null a new event. Rejects when the event cannot be read. */
 export async function openEvent(

@@ -3,7 +3,7 @@ import { VTR_ADDRESSES } from '../kit/addresses.ts';
 import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
 import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
-import { closeEditor, fillFields, paintButtons, storedTimes } from './editor.ts';
+import { closeEditor, eventOpenings, fillFields, paintButtons, storedTimes } from './editor.ts';
 import { armToTell, deleteEventArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
@@ -80,6 +80,7 @@ export async function saveEvent(justThisOne = false): Promise<void> {
 }
 
 async function store(event: EventInput, editing: EditedEvent | null, justThisOne: boolean): Promise<boolean> {
+  const opening = eventOpenings;
   if (editing && justThisOne) {
     // First: should the second half fail, a gap is seen, and two meetings on one day are believed.
     const separated = await call(vtr.excludeOccurrence(editing.id, editing.occurrenceAt)).catch(() => null);
@@ -94,7 +95,8 @@ async function store(event: EventInput, editing: EditedEvent | null, justThisOne
     editorError(why(failure, 'That could not be saved.'));
     return false;
   }
-  if (!editing) closeEditor();
+  // Somebody may have closed the card meanwhile and begun another event.
+  if (!editing && opening === eventOpenings) closeEditor();
   return true;
 }
 

@@ -42,13 +42,14 @@ const WHY_NOT_APPLIED: WhyNot<ReplyApplied> = {
   'one-date': 'This answers one date of a series, so the answer for the whole series stays as it was.',
 };
 
-/** Puts a card above the body of a message that carries a meeting. */
-export async function paintInvite(body: HTMLElement, message: ReadMessage): Promise<void> {
+/** Puts a card above the body of a message that carries a meeting. There is nothing to answer on the person's own. */
+export async function paintInvite(body: HTMLElement, message: ReadMessage, isOwn: boolean): Promise<void> {
   const meeting = await call(vtr.invite(message.accountId, message));
-  if (meeting) body.before(inviteCard(meeting, message));
+  if (meeting) body.before(inviteCard(meeting, isOwn ? null : message));
 }
 
-function inviteCard(meeting: MessageInvitation, message: ReadMessage): HTMLElement {
+/** `answered` is the message that its buttons speak of; without one there are none. */
+function inviteCard(meeting: MessageInvitation, answered: ReadMessage | null): HTMLElement {
   const { summary, when, location, repeats, repeatText, attendees, cancelled, method } = meeting;
   const card = make('section', cancelled ? 'invite invite-off' : 'invite');
   card.append(make('div', 'box-head', icon('clock'), make('strong', '', summary || 'Meeting')));
@@ -61,9 +62,10 @@ function inviteCard(meeting: MessageInvitation, message: ReadMessage): HTMLEleme
     card.append(series);
   }
   if (attendees.length > 0) card.append(make('p', 'fine', `${attendees.length} invited`));
-  if (cancelled) card.append(make('p', 'invite-cancelled', 'This meeting has been cancelled.'), takeOffRow(message));
-  else if (method.toUpperCase() === 'REPLY') card.append(make('p', '', guestAnswer(meeting)), recordRow(message));
-  else card.append(answerRow(message));
+  const isReply = method.toUpperCase() === 'REPLY';
+  if (cancelled) card.append(make('p', 'invite-cancelled', 'This meeting has been cancelled.'));
+  else if (isReply) card.append(make('p', '', guestAnswer(meeting)));
+  if (answered) card.append((cancelled ? takeOffRow : isReply ? recordRow : answerRow)(answered));
   return card;
 }
 

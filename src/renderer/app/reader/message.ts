@@ -44,7 +44,7 @@ export function messageBlock(opened: OpenedMessage, message: ReadMessage, inThre
   const shownInBody = opened.rich?.inline ?? [];
   const files = opened.attachments.filter(({ inline, cid }) => !(inline && cid && shownInBody.includes(cid)));
   block.append(attachmentList(files, message) ?? '', ...securedNote(opened));
-  arrivesLater(paintInvite(body, message));
+  arrivesLater(paintInvite(body, message, opened.outbound));
   return block;
 }
 
