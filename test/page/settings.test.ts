@@ -151,6 +151,12 @@ test('words typed for one mailbox are saved to it, though another one is taken i
   const boxes = await live.run(({ $ }) => ['sig-text', 'ooo-text'].map((id) => ($(id) as HTMLTextAreaElement).value));
   assert.deepEqual(boxes, ['', 'I am away and will reply when I am back.']);
   assert.equal(await pref(live, `signature:${other}`), null);
+
+  // What is not whole cannot be saved, and never hides whose pane it is.
+  await live.click('#fwd-on');
+  await live.run(({ switchAccount }) => switchAccount(1));
+  await live.until(({ $ }) => $('ooo-on-label').textContent.endsWith('ann.larsen@example.org'));
+  assert.equal(await live.run(({ $ }) => $('fwd-on', HTMLInputElement).checked), false);
 });
 
 test('a mailbox removed while it is fetched leaves nothing of itself in any file', async () => {

@@ -6,6 +6,8 @@ import { savesItself, settingBox } from './saving.ts';
 
 /** Whose settings stand in the pane. They are saved to that mailbox, whichever is in hand by then. */
 let shownFor: number | null = null;
+/** What stands in the pane is not whole. It waits there until another mailbox is taken in hand. */
+let isUnfinished = false;
 
 const awayControls = savesItself(['ooo-on', 'ooo-text', 'ooo-from', 'ooo-to', 'fwd-on', 'fwd-to'], saveAway);
 
@@ -13,7 +15,8 @@ export async function fillAway(): Promise<void> {
   const mailbox = mail().mailbox();
   if (mailbox === null) return;
   const settings = await call(vtr.away(mailbox));
-  if (mailbox !== mail().mailbox() || awayControls.isEdited) return;
+  const waits = awayControls.isEdited && (mailbox === shownFor || !isUnfinished);
+  if (mailbox !== mail().mailbox() || waits) return;
   if (mailbox !== shownFor) $('away-note').textContent = '';
   shownFor = mailbox;
   paintAway(settings, mailboxAddress(mailbox) || 'this mailbox');
@@ -43,7 +46,9 @@ async function saveAway(): Promise<string | undefined> {
   if (mailbox === null || !mailboxAddress(mailbox)) return;
   const message = $('ooo-text', HTMLTextAreaElement).value.trim();
   const forwarding = { enabled: settingBox('fwd-on').checked, to: settingBox('fwd-to').value.trim() };
+  isUnfinished = false;
   const refuse = (why: string): string => {
+    isUnfinished = true;
     $('away-note').textContent = why;
     return why;
   };
