@@ -6,6 +6,7 @@ import {
   localZone,
   type Ms,
   movedRule,
+  type PutEvent,
   partsOf,
   Refusal,
   readExclusions,
@@ -32,39 +33,40 @@ export function saveEvent(calendar: Calendar, input: EventInput): { id: number; 
   const uid = stored?.uid ?? newUid();
   const tzid = input.tzid ?? localZone();
   const start = { wall: input.startsWall, zone: input.allDay ? 'UTC' : tzid };
+  const event: PutEvent = {
+    ...(stored ? { id: stored.id, exdates: exclusionsMoved(stored, start) } : {}),
+    calendarId: input.calendarId,
+    uid,
+    summary,
+    location: input.location,
+    description: input.description,
+    startsWall: input.startsWall,
+    endsWall: input.endsWall,
+    tzid,
+    allDay: input.allDay,
+    rrule: stored && stored.rrule === input.rrule ? ruleMoved(stored, start) : input.rrule,
+    sequence: stored ? stored.sequence + 1 : 0,
+    // Neither is a page's to say: it could claim somebody else's meeting, or bring back a cancelled one.
+    organiser: stored?.organiser ?? null,
+    status: stored?.status ?? 'CONFIRMED',
+    rawIcs: stored?.raw_ics ?? null,
+    ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
+    attendees: input.attendees.map(guest),
+  };
   const { store } = calendar;
   const id = store.transaction(() => {
-    // Its changed dates stay beside a series.
-    if (stored && stored.calendar_id !== input.calendarId)
-      for (const date of movedDates(store, stored)) {
-        store.sql('UPDATE events SET calendar_id = ? WHERE id = ?').run(input.calendarId, date.id);
-      }
-    return store.writeEvent({
-      ...(stored ? { id: stored.id, exdates: exclusionsMoved(stored, start) } : {}),
-      calendarId: input.calendarId,
-      uid,
-      summary,
-      location: input.location,
-      description: input.description,
-      startsWall: input.startsWall,
-      endsWall: input.endsWall,
-      tzid,
-      allDay: input.allDay,
-      rrule:
-        stored?.rrule && stored.rrule === input.rrule
-          ? movedRule(stored.rrule, { wall: stored.starts_wall, zone: stored.tzid ?? 'UTC' }, start)
-          : input.rrule,
-      sequence: stored ? stored.sequence + 1 : 0,
-      // Neither is a page's to say: it could claim somebody else's meeting, or bring back a cancelled one.
-      organiser: stored?.organiser ?? null,
-      status: stored?.status ?? 'CONFIRMED',
-      rawIcs: stored?.raw_ics ?? null,
-      ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
-      attendees: input.attendees.map(guest),
-    });
+    // The changed dates of a series stay beside it.
+    const dates = stored && stored.calendar_id !== input.calendarId ? movedDates(store, stored) : [];
+    for (const date of dates) {
+      store.sql('UPDATE events SET calendar_id = ? WHERE id = ?').run(input.calendarId, date.id);
+    }
+    return store.writeEvent(event);
   });
   return { id, uid };
 }
+
+const ruleMoved = ({ rrule, starts_wall: wall, tzid }: EventRow, start: SeriesStart): string | null =>
+  rrule && movedRule(rrule, { wall, zone: tzid ?? 'UTC' }, start);
 
 /** People type "Jane Doe <jane@x.example>". An invitation holds the two apart, and answers name the address alone. */
 function guest({ address, name, status }: Guest): Guest {
