@@ -77,7 +77,7 @@ async function checkButton(t: CheckTools): Promise<void> {
     const button = $('btn-connect');
     const style = getComputedStyle(button);
     const logo = getComputedStyle(button, '::before');
-    const faces = await document.fonts.load('500 14px "VTR Google Sans"', button.textContent);
+    const faces = await document.fonts.load('500 14px "VTR Google Sans"', button.textContent).catch(() => []);
     return {
       look: [
         ...[style.backgroundColor, style.borderTopColor, style.color, style.fontWeight, style.fontSize],
@@ -120,13 +120,19 @@ async function checkNoAi(t: CheckTools, id: number): Promise<void> {
 async function checkAbout(t: CheckTools): Promise<void> {
   await openPane(t, 'about');
   const rows = await t.page(({ $ }) =>
-    [...$('set-requests').querySelectorAll('tbody tr strong')].map(({ textContent }) => textContent),
+    [...$('set-requests').querySelectorAll('tbody tr')].map(({ textContent }) => textContent),
   );
-  const last = rows.at(-1) ?? '';
+  const [microsoft = '', google = ''] = rows.slice(-2);
   t.say(
-    last === `${rows.length}. Google's sign-in, for Gmail and Google Workspace`,
-    'Settings name the sign-in among the requests',
-    last,
+    google.startsWith(`${rows.length}. Google's sign-in, for Gmail and Google Workspace`),
+    'Settings name this sign-in among the requests',
+    google.slice(0, 60),
+  );
+  t.say(
+    microsoft.startsWith(`${rows.length - 1}. Microsoft's sign-in, for Hotmail,`) &&
+      microsoft.includes("a company's mailbox on Microsoft 365"),
+    "and Microsoft's, for people and for companies",
+    microsoft.slice(0, 60),
   );
   await closeCard(t);
 }
