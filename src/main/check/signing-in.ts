@@ -9,16 +9,9 @@ import { useMicrosoftSignIn } from '../mailbox/providers.ts';
 import { EmptyInbox } from './empty-inbox.ts';
 import { FakeIdentity } from './fake-identity.ts';
 import { closeCard, fill, openPane } from './settings-card.ts';
-import type { CheckTools } from './tools.ts';
+import { type CheckTools, replaced } from './tools.ts';
 
 // What the groups have in common that add a mailbox or break its sign-in.
-
-/** Lays members over an object that the program reads at the moment of use, until the end of the block. */
-export function replaced<Thing extends object>(thing: Thing, members: Partial<Thing>): Disposable {
-  const before = Object.keys(members).map((name) => [name, Reflect.get(thing, name)]);
-  Object.assign(thing, members);
-  return { [Symbol.dispose]: () => void Object.assign(thing, Object.fromEntries(before)) };
-}
 
 /** Answers every connection in place of its mail server: with an empty inbox, but first with the refusals planned. */
 export function meetConnections() {

@@ -135,14 +135,12 @@ export class CheckTools extends Report {
     this.window.webContents.sendInputEvent({ type, button: 'left', clickCount: 1, x: Math.round(x), y: Math.round(y) });
   }
 
-  /** What an item of the right-click menu copies. The person's clipboard is put back. */
-  async copied(action: string, hint: object): Promise<string> {
-    const before = await clipboard.readText();
-    await clipboard.writeText('');
-    send('vtr:context-action', { action, hint });
-    const found = await arriving(() => clipboard.readText());
-    await clipboard.writeText(before);
-    return found;
+  /** What an item of the right-click menu copies. */
+  copied(action: string, hint: object): Promise<string> {
+    return withClipboard(() => {
+      send('vtr:context-action', { action, hint });
+      return arriving(() => clipboard.readText());
+    });
   }
 
   /** Gives the window this size, and waits until its page has it. */
@@ -173,6 +171,25 @@ export class CheckTools extends Report {
       () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
     );
     writeFileSync(file, (await contents.capturePage()).toPNG());
+  }
+}
+
+/** Lays members over an object that the program reads at the moment of use, until the end of the block. */
+export function replaced<Thing extends object>(thing: Thing, members: Partial<Thing>): Disposable {
+  const before = Object.keys(members).map((name) => [name, Reflect.get(thing, name)]);
+  Object.assign(thing, members);
+  return { [Symbol.dispose]: () => void Object.assign(thing, Object.fromEntries(before)) };
+}
+
+/** Does this with an empty clipboard. Whatever the person had on theirs is put back. */
+export async function withClipboard<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const kept = (await clipboard.read()).filter(({ types }) => types.length > 0);
+  await clipboard.writeText('');
+  try {
+    return await work();
+  } finally {
+    if (kept.length > 0) await clipboard.write(kept);
+    else await clipboard.writeText('');
   }
 }
 

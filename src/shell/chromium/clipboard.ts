@@ -10,6 +10,16 @@ export const clipboard = {
   async writeText(text) {
     await inPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   },
+  async write(items: Item[]) {
+    const contents = items.map(({ types, getType }) =>
+      Promise.all(
+        types.map(async (type) => [type, Buffer.from(await (await getType(type)).bytes()).toString('base64')]),
+      ),
+    );
+    await inPage(`navigator.clipboard.write(${JSON.stringify(await Promise.all(contents))}.map((contents) =>
+      new ClipboardItem(Object.fromEntries(contents.map(([type, bytes]) =>
+        [type, new Blob([Uint8Array.fromBase64(bytes)], { type })])))))`);
+  },
   async readText() {
     return String(await read('navigator.clipboard.readText()'));
   },
@@ -29,7 +39,10 @@ export const clipboard = {
       };
     });
   },
-} satisfies Pick<Electron.Clipboard, 'writeText' | 'readText'> & { read(): Promise<Item[]> };
+} satisfies Pick<Electron.Clipboard, 'writeText' | 'readText'> & {
+  read(): Promise<Item[]>;
+  write(items: Item[]): Promise<void>;
+};
 
 /** Only check runs read: a person's clipboard would need their consent at every turn. */
 async function read(code: string): Promise<unknown> {

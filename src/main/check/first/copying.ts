@@ -1,13 +1,13 @@
 import { clipboard } from '../../../shell/index.ts';
 import { COLLEAGUE } from '../seed.ts';
-import { arriving, type CheckTools } from '../tools.ts';
+import { arriving, type CheckTools, withClipboard } from '../tools.ts';
 
 /** What a message carries itself is shown, what lies elsewhere is not, and copying takes whole things. */
 export async function copying(t: CheckTools): Promise<void> {
   await t.open('March statement');
   await checkPictures(t);
   await checkFields(t);
-  await checkTable(t);
+  await withClipboard(() => checkTable(t));
 }
 
 async function checkPictures(t: CheckTools): Promise<void> {
@@ -44,7 +44,6 @@ async function checkFields(t: CheckTools): Promise<void> {
 }
 
 async function checkTable(t: CheckTools): Promise<void> {
-  await clipboard.writeText('');
   await t.page(({ $ }) => {
     const table = $('reader').querySelector('.read-body table');
     const range = document.createRange();

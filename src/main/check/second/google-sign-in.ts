@@ -4,17 +4,8 @@ import { built } from '../../frame.ts';
 import { useGoogleSignIn } from '../../mailbox/providers.ts';
 import { FakeIdentity, googleAt } from '../fake-identity.ts';
 import { closeCard, openPane } from '../settings-card.ts';
-import {
-  addAtGoogle,
-  GMAIL,
-  meetConnections,
-  removeMailbox,
-  replaced,
-  secretOf,
-  signIn,
-  typeAddress,
-} from '../signing-in.ts';
-import type { CheckTools } from '../tools.ts';
+import { addAtGoogle, GMAIL, meetConnections, removeMailbox, secretOf, signIn, typeAddress } from '../signing-in.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 
 /** A copy that can sign in with Google adds a Gmail mailbox on Google's own page, and its mail reaches no AI. */
 export async function googleSignIn(t: CheckTools): Promise<void> {

@@ -1,8 +1,8 @@
 import { googleCanSignIn } from '../../build-mailbox.ts';
 import { built } from '../../frame.ts';
 import { guessSettingsDeep, useGoogleSignIn } from '../../mailbox/providers.ts';
-import { AT_GOOGLE_BY_HAND, addAtGoogle, GMAIL, mailboxAt, replaced, typeAddress } from '../signing-in.ts';
-import type { CheckTools } from '../tools.ts';
+import { AT_GOOGLE_BY_HAND, addAtGoogle, GMAIL, mailboxAt, typeAddress } from '../signing-in.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 
 const COMPANY = 'robin@workshop.invalid';
 

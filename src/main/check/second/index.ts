@@ -1,6 +1,7 @@
 import type { Group } from '../tools.ts';
 import { addressBook } from './address-book.ts';
 import { aiAccount } from './ai-account.ts';
+import { aiAsksToConnect } from './ai-asks-to-connect.ts';
 import { closing } from './closing.ts';
 import { companySignIn } from './company-sign-in.ts';
 import { crowded } from './crowded.ts';
@@ -23,6 +24,7 @@ import { readerOff } from './reader-off.ts';
 import { refusedFolders } from './refused-folders.ts';
 import { refusedPassword } from './refused-password.ts';
 import { reminders } from './reminders.ts';
+import { reportingAnswers } from './reporting-answers.ts';
 import { requests } from './requests.ts';
 import { screens } from './screens.ts';
 import { series } from './series.ts';
@@ -65,6 +67,8 @@ export const secondPass: readonly Group[] = [
   printing,
   refusedFolders,
   lateTrouble,
+  aiAsksToConnect,
+  reportingAnswers,
   googleSoon,
   googleSignIn,
   refusedPassword,
