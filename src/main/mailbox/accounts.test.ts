@@ -4,8 +4,8 @@ import { trustTestServers } from '../../../test/support/certificate.ts';
 import { FakeImap } from '../../../test/support/fake-imap.ts';
 import { FakeSmtp } from '../../../test/support/fake-smtp.ts';
 import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
-import { configOf } from './config.ts';
-import { credentialOf } from './keys.ts';
+import { configOf, saveConfig } from './config.ts';
+import { credentialOf, keysOf } from './keys.ts';
 
 trustTestServers();
 
@@ -78,6 +78,11 @@ test('where nothing can be sealed, a password lasts for this run, until it can b
   keyring.works = true;
   assert.equal((await next.changePassword(3, PASSWORD)).sealed, true);
   assert.equal(next.sessionOnly.size, 0);
+
+  keyring.works = false;
+  await next.changePassword(3, 'the newest');
+  keyring.works = true;
+  assert.equal(credentialOf(next, 3, 'password'), 'the newest', 'not the one that is still sealed');
 });
 
 test('a password or a server that does not work changes nothing', async (t) => {
@@ -116,4 +121,20 @@ test('an app password is used as it is meant, where it is one', async (t) => {
       [printed, false],
     ],
   );
+});
+
+test("a provider's key goes to no server but its own", async (t) => {
+  const { mailbox } = testMailbox(t);
+  mailbox.connect = () => Promise.reject(new Error('Connected.'));
+  for (const [auth, host, own] of [
+    ['google', 'imap.gmail.com', 'imap.googlemail.com'],
+    ['microsoft', 'outlook.office365.com', 'imap-mail.outlook.com'],
+  ] as const) {
+    saveConfig(mailbox, 1, { auth, host });
+    keysOf(mailbox, auth).hold(1, { accessToken: 'key', expiresAt: Date.now() + 3_600_000 });
+    await assert.rejects(mailbox.updateServers(1, { host: own }), /Connected/);
+    for (const typed of [{ host: `${host}.example` }, { smtpHost: 'smtp.gmial.com' }]) {
+      await assert.rejects(mailbox.updateServers(1, typed), { code: 'OTHER_SERVER' }, JSON.stringify(typed));
+    }
+  }
 });

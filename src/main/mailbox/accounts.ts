@@ -10,8 +10,8 @@ import { refused } from '../../sync/refusals.ts';
 import { type Account, configOf, type PlainConfig, requireAccount, saveConfig } from './config.ts';
 import { asPrinted, proveInbox, secureFor, TLS_PORT } from './connect.ts';
 import type { Mailbox } from './index.ts';
-import { accessToken, credentialOf, holdsCredential, keepCredential } from './keys.ts';
-import { guessSettings } from './providers.ts';
+import { accessToken, credentialOf, holdsCredential, keepCredential, type ProviderName } from './keys.ts';
+import { guessSettings, KEY_HOSTS, serversFor } from './providers.ts';
 
 export type { CredentialChanged, MailboxAdded, MailboxRecord, NewMailbox, SavedServers };
 
@@ -140,6 +140,7 @@ export async function updateServers(
     tls: settings.tls ?? saved.tls,
   });
   if (config.host === '') throw refused('NO_HOST', 'Please enter the address of your incoming mail server.');
+  if (saved.auth) refuseOtherServers(saved.auth, Boolean(saved.msTenant), [config.host, config.smtpHost]);
   await proveInbox(mailbox.connect({ ...imapServer(config, email), ...credential }));
   if (config.smtpHost) await proveSmtp(mailbox, accountId, { ...config, host: config.smtpHost, email, credential });
   // What no form can say.
@@ -154,6 +155,17 @@ export async function updateServers(
     smtpHost: config.smtpHost ?? null,
     smtpPort: config.smtpPort ?? null,
   };
+}
+
+function refuseOtherServers(provider: ProviderName, work: boolean, hosts: (string | undefined)[]): void {
+  const other = hosts.find((host) => host && !KEY_HOSTS[provider].test(host));
+  if (!other) return;
+  const { host, smtpHost } = serversFor(provider, work);
+  const name = provider === 'google' ? 'Google' : 'Microsoft';
+  throw refused(
+    'OTHER_SERVER',
+    `This mailbox signs in with ${name}, so its key goes to no other server, and ${other} is not ${name}'s. Use ${host} and ${smtpHost}.`,
+  );
 }
 
 type InHand = { pass: string } | { accessToken: string };

@@ -31,13 +31,15 @@ type Credential = keyof typeof CREDENTIALS;
 
 /** Null when there is none, or none that opens on this computer. */
 export function credentialOf(mailbox: Mailbox, accountId: number, credential: Credential): string | null {
+  // Newer than what is sealed: it could not be put in its place.
+  const unsealed = mailbox.sessionOnly.get(accountId);
+  if (unsealed !== undefined) return unsealed;
   try {
-    const sealed = mailbox.secrets.get(secretScope(accountId), CREDENTIALS[credential].name);
-    if (sealed) return sealed;
+    return mailbox.secrets.get(secretScope(accountId), CREDENTIALS[credential].name) || null;
   } catch {
-    // A computer without a keyring, which is the one that holds credentials for a run only.
+    // A computer without a keyring.
+    return null;
   }
-  return mailbox.sessionOnly.get(accountId) ?? null;
 }
 
 export function holdsCredential(mailbox: Mailbox, accountId: number, credential: Credential): boolean {

@@ -21,15 +21,17 @@ export async function openSmtp(mailbox: Mailbox, accountId: number): Promise<Smt
   const user = config.user || email;
   if (auth) {
     const own = serversFor(auth, Boolean(config.msTenant));
-    const key = await accessToken(mailbox, accountId, auth).catch((failure) => {
-      throw asSmtpError(failure);
-    });
-    return new SmtpClient({
-      host: smtpHost || own.smtpHost,
-      port: smtpPort || own.smtpPort,
-      user,
-      accessToken: key,
-      onRefused: () => keysOf(mailbox, auth).drop(accountId, key),
+    return withKey(async () => {
+      const key = await accessToken(mailbox, accountId, auth).catch((failure) => {
+        throw asSmtpError(failure);
+      });
+      return new SmtpClient({
+        host: smtpHost || own.smtpHost,
+        port: smtpPort || own.smtpPort,
+        user,
+        accessToken: key,
+        onRefused: () => keysOf(mailbox, auth).drop(accountId, key),
+      });
     });
   }
   const pass = credentialOf(mailbox, accountId, 'password');
@@ -39,6 +41,28 @@ export async function openSmtp(mailbox: Mailbox, accountId: number): Promise<Smt
   }
   const server = smtpHost ? { host: smtpHost, port: smtpPort } : guessSmtp(config.host ?? '');
   return new SmtpClient({ ...server, user, pass });
+}
+
+/** A provider may end a key before its hour is up. The next one is tried before anybody hears of it, once. */
+async function withKey(build: () => Promise<SmtpClient>): Promise<SmtpSession> {
+  let client = await build();
+  let renewed = false;
+  const ask = async <Answer>(request: () => Promise<Answer>): Promise<Answer> => {
+    try {
+      return await request();
+    } catch (failure) {
+      const isRefusedKey = failure instanceof SmtpError && /^AUTH_(?:GOOGLE|MICROSOFT)_REFUSED$/.test(failure.code);
+      if (renewed || !isRefusedKey) throw failure;
+      renewed = true;
+      client = await build();
+      return request();
+    }
+  };
+  return {
+    verify: () => ask(() => client.verify()),
+    sendRaw: (message) => ask(() => client.sendRaw(message)),
+    close: () => client.close(),
+  };
 }
 
 /** The code of an SMTP failure decides whether the message is given up: a sign-in that has ended does not come back. */

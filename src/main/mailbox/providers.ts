@@ -32,6 +32,9 @@ export const PERSONAL_MICROSOFT = /@(?:live\.com|msn\.com)$|@(?:hotmail|outlook)
 /** Google's own servers, typed by hand. */
 export const GOOGLE_HOST = /(?:^|\.)(?:gmail|googlemail)\.com\.?$/i;
 
+/** A key opens the whole mailbox, so it goes to its provider's own servers alone: a misspelt name may be a thief's. */
+export const KEY_HOSTS = { google: GOOGLE_HOST, microsoft: /(?:^|\.)(?:office365|outlook|office)\.com\.?$/i };
+
 export const GMAIL_SOON =
   "Gmail is coming soon. Mail will sign in on Google's own page, so no app password will be needed. Gmail mailboxes already in Mail keep working.";
 export const GMAIL_SOON_ADD = "Gmail is coming soon, so a Gmail mailbox can't be added yet.";

@@ -227,33 +227,40 @@ test('the calendar hears of an invitation that never leaves, and of one that is 
   assert.equal(lines.at(-1), 'could not put back what an invitation had claimed: The calendar is closed.');
 });
 
-test('a refused key gives the message up and is forgotten; a missing password lets it wait', async (t) => {
+test('a key that ended early costs nothing, an ended sign-in gives the message up, a missing password lets it wait', async (t) => {
   const { mailbox, keyring, smtp, states } = await setUp(t, { auth: 'microsoft' });
   const keys = ['ended early', 'fresh'];
-  const renew = async () => ({
-    accessToken: keys.shift() ?? '',
-    refreshToken: '',
-    expiresAt: Date.now() + HOUR_MS,
-  });
+  let key = '';
+  const renew = async () => {
+    key = keys.shift() ?? '';
+    return { accessToken: key, refreshToken: '', expiresAt: Date.now() + HOUR_MS };
+  };
   mailbox.microsoft = { renew, signIn: () => Promise.reject(new Error('Nobody asked.')) };
+  smtp.react = ({ at }) =>
+    at === 'sign-in' && key.startsWith('ended') ? '535 5.7.3 Authentication unsuccessful' : undefined;
+  await mailbox.send(1, { to: 'b@x.test', text: '', undoMs: 0 });
+  assert.partialDeepStrictEqual(await mailbox.flushOutbox(1), { sent: 1, failed: 0 });
+
+  mailbox.microsoftKeys.drop(1);
+  keys.push('ended', 'ended as well', 'fresh');
   const { id } = await mailbox.send(1, { to: 'b@x.test', text: '', undoMs: 0 });
-  smtp.react = ({ at }) => (at === 'sign-in' && keys.length > 0 ? '535 5.7.3 Authentication unsuccessful' : undefined);
   await mailbox.flushOutbox(1);
-  assert.deepEqual(states(), ['failed']);
+  assert.deepEqual([states(), keys], [['sent', 'failed'], ['fresh']]);
   assert.deepEqual(await mailbox.retrySend(1, id), { queued: true, sent: 1 });
+  assert.equal(smtp.messages.length, 2);
 
   // A sign-in that has ended does not come back by itself.
   mailbox.microsoftKeys.drop(1);
   mailbox.microsoft.renew = () => Promise.reject(Object.assign(new Error('Sign in.'), { code: 'MS_SIGN_IN_AGAIN' }));
   await mailbox.send(1, { to: 'b@x.test', text: '', undoMs: 0 });
   await mailbox.flushOutbox(1);
-  assert.partialDeepStrictEqual(mailbox.outbox(1)[1], { state: 'failed', last_error: 'Sign in.' });
+  assert.partialDeepStrictEqual(mailbox.outbox(1)[2], { state: 'failed', last_error: 'Sign in.' });
 
   saveConfig(mailbox, 1, { host: 'imap.example.org' });
   keyring.works = false;
   await mailbox.send(1, { to: 'b@x.test', text: '', undoMs: 0 });
   await mailbox.flushOutbox(1);
-  assert.partialDeepStrictEqual(mailbox.outbox(1)[2], {
+  assert.partialDeepStrictEqual(mailbox.outbox(1)[3], {
     state: 'queued',
     last_error: 'We do not have a saved password for this mailbox. Please add it again.',
   });

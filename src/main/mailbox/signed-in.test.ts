@@ -92,6 +92,13 @@ test('a sign-in that does not open the mailbox it was for leaves nothing behind'
   }
 });
 
+test('nobody is sent to a sign-in page for a mailbox that is here already', async (t) => {
+  const signIn = async () => assert.fail('a page was opened');
+  const { mailbox } = testMailbox(t, { google: { ...providerOf({}), signIn } });
+  const [{ email = '' } = {}] = mailbox.store.db.prepare('SELECT email FROM accounts').all() as { email: string }[];
+  await assert.rejects(mailbox.addGoogle({ email: email.toUpperCase() }), { code: 'ALREADY_HERE' });
+});
+
 test('Microsoft is asked five times in all, with one new key, and longer and longer pauses', async (t) => {
   const tenant = 'aaaaaaaa-1111-2222-3333-444444444444';
   const microsoft = providerOf({ tenant }, 'second key');

@@ -21,6 +21,7 @@ export function addMicrosoft(mailbox: Mailbox, { email }: { email: string }): Pr
 
 async function addSignedIn(mailbox: Mailbox, provider: ProviderName, email: string): Promise<MailboxAdded> {
   if (email === '') throw refused('MISSING', 'Please enter your email address.');
+  mailbox.store.refuseHeldAccount(email);
   const work = provider === 'microsoft' && isCompany(email);
   const servers = serversFor(provider, work);
   const grant = await signInAt(mailbox, provider, { email, work });

@@ -196,8 +196,10 @@ async function openDoor(options: DoorOptions): Promise<SignInDoor> {
     try {
       return new SignInDoor([server, await listen('::1', port)], port, options);
     } catch (failure) {
-      // This computer has no second loopback address.
-      if (codeOf(failure) !== 'EADDRINUSE') return new SignInDoor([server], port, options);
+      // Windows says "no access" when another program keeps the port to itself.
+      const isTaken = ['EADDRINUSE', 'EACCES'].includes(codeOf(failure) ?? '');
+      // Else this computer has no second loopback address.
+      if (!isTaken) return new SignInDoor([server], port, options);
       // The browser might knock at somebody else's door: try another port.
       server.close();
     }

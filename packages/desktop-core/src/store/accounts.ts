@@ -11,12 +11,15 @@ export interface AccountRow {
 }
 
 export function addAccount(store: Store, email: string): number {
-  const address = email.trim();
+  refuseHeld(store, email);
+  return Number(store.sql('INSERT INTO accounts (email) VALUES (?)').run(email.trim()).lastInsertRowid);
+}
+
+export function refuseHeld(store: Store, email: string): void {
   const held = store.sql('SELECT email FROM accounts').pluck().all() as string[];
-  if (held.some((other) => bareAddress(other) === bareAddress(address))) {
+  if (held.some((other) => bareAddress(other) === bareAddress(email))) {
     throw new Refusal('ALREADY_HERE', 'That mailbox is already in Mail.');
   }
-  return Number(store.sql('INSERT INTO accounts (email) VALUES (?)').run(address).lastInsertRowid);
 }
 
 export function identities(store: Store, a: { accountId: number }): StoredIdentity[] {

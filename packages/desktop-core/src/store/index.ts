@@ -225,6 +225,10 @@ export class Store {
   addAccount(email: string): number {
     return accounts.addAccount(this, email);
   }
+  /** For whoever has much to ask of a person before the account is added. */
+  refuseHeldAccount(email: string): void {
+    accounts.refuseHeld(this, email);
+  }
   identities(a: { accountId: number }): StoredIdentity[] {
     return accounts.identities(this, a);
   }
