@@ -30,13 +30,20 @@ export function meetConnections() {
 export const refusalOf = (response: string, hints: SignInHints): ImapError =>
   new ImapError(explain({ authenticationFailed: true, response }, hints));
 
+export interface AtMicrosoft {
+  microsoft: FakeIdentity;
+  /** What the browser was asked to open. */
+  pages: URL[];
+  connections: ReturnType<typeof meetConnections>;
+}
+
 /**
  * A Microsoft on this computer, and a browser whose person signs in there with an account of these claims. The program's
  * own sign-in runs between the two.
  */
 export async function atMicrosoft(
   claims: Record<string, unknown>,
-  work: (microsoft: FakeIdentity, pages: URL[], connections: ReturnType<typeof meetConnections>) => Promise<void>,
+  work: (there: AtMicrosoft) => Promise<void>,
 ): Promise<void> {
   await using microsoft = await FakeIdentity.start();
   microsoft.claims = claims;
@@ -57,7 +64,7 @@ export async function atMicrosoft(
   using connections = meetConnections();
   useMicrosoftSignIn(true);
   try {
-    await work(microsoft, pages, connections);
+    await work({ microsoft, pages, connections });
   } finally {
     useMicrosoftSignIn(isOffered);
   }
@@ -75,7 +82,7 @@ export async function signIn(t: CheckTools, address: string): Promise<MailboxRec
   await t.press('#btn-connect');
   await t.until(({ $ }) => $('sync-line').textContent.startsWith('Up to date'));
   const mailbox = built('mailbox');
-  const added = mailbox.list().find(({ email }) => email === address);
+  const added = mailboxAt(address);
   // The inbox is followed by a fetch of every folder, which learns whose they are.
   const isWhole = () => added !== undefined && mailbox.accountPref(added.id, 'namespaces') !== null;
   await t.soon(() => isWhole() && !mailbox.syncing.size);
@@ -157,16 +164,16 @@ export function lendPasswords(): Disposable {
   };
 }
 
-/** The banner about a mailbox that cannot be fetched, its reason unfolded. Null: there is none. */
+/** The banner about a mailbox that cannot be fetched, its reason unfolded. Nothing that is not shown. */
 export const bannerOf = (t: CheckTools) =>
   t.page(({ $ }) => {
     const why = $('mailbox-alert').querySelector('details');
     if (why) why.open = true;
+    const shown = (id: string): string => ($(id).offsetHeight > 0 ? $(id).textContent : '');
     return {
-      isShown: $('mailbox-alert').offsetHeight > 0,
-      head: $('mailbox-alert-text').textContent,
-      why: $('mailbox-alert-why').textContent,
-      fix: $('mailbox-alert-fix').offsetHeight > 0 ? $('mailbox-alert-fix').textContent : '',
+      head: shown('mailbox-alert-text'),
+      why: shown('mailbox-alert-why'),
+      fix: shown('mailbox-alert-fix'),
     };
   });
 

@@ -24,7 +24,7 @@ const OFFICE = `robin@${DOMAIN}`;
 export async function companySignIn(t: CheckTools): Promise<void> {
   const tenant = randomUUID();
   const account = { tid: tenant, iss: `${LOGIN}/${tenant}/v2.0`, preferred_username: OFFICE };
-  await atMicrosoft(account, async (microsoft, pages, connections) => {
+  await atMicrosoft(account, async ({ microsoft, pages, connections }) => {
     await checkForm(t);
 
     const { visit } = microsoft;
