@@ -54,7 +54,7 @@ async function offerPrinters(): Promise<void> {
     ...offer.printers.map(({ name, label }) => new Option(label, name, false, name === offer.chosen)),
   );
   printer.disabled = offer.printers.length === 0;
-  if (printer.disabled) said.textContent = 'There are no printers set up on this PC.';
+  said.textContent = printer.disabled ? 'There are no printers set up on this PC.' : '';
 }
 
 /** The main process reads the three boxes, and closes the window once the pages are with the printer. */

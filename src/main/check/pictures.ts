@@ -45,4 +45,6 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'batch12-sign-in-again.png': 'a sign-in that Microsoft ended, and why',
   'batch13-company-sign-in.png': 'a company on Microsoft 365: its steps and the approval page',
   'batch13-needs-it.png': 'a company that has not approved the program yet',
+  'batch8-print-choices.png': 'this message to print, or the whole conversation',
+  'batch9-print-printer.png': 'the printer, the copies and the pages',
 };

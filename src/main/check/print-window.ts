@@ -1,7 +1,8 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindow, type WebContentsView } from '../../shell/index.ts';
 import { send } from '../windows/push.ts';
-import { inPage } from './page.ts';
+import { inPage, untilInPage } from './page.ts';
 import { arriving, type CheckTools } from './tools.ts';
 
 /** Pages are drawn by an engine that others may keep busy. */
@@ -21,6 +22,11 @@ export async function openPrintWindow(t: CheckTools, subject: string): Promise<P
   const opened = new PrintWindow(window);
   await t.soon(() => opened.file !== '' && !opened.view.webContents.isLoading(), DRAWN_IN_MS);
   return opened;
+}
+
+/** What the bar's script keeps on its global object. */
+interface Bar {
+  offerPrinters(): Promise<void>;
 }
 
 /** The bar above, the pages below. */
@@ -47,24 +53,31 @@ export class PrintWindow {
 
   /** Runs a function in the bar. */
   bar<Answer, Given extends unknown[]>(
-    work: (page: unknown, ...given: Given) => Answer,
+    work: (page: Bar, ...given: Given) => Answer,
     ...given: Given
   ): Promise<Awaited<Answer>> {
     return this.window.webContents.executeJavaScript(inPage(work, ...given), true);
+  }
+
+  until(holds: () => unknown): Promise<boolean> {
+    return this.window.webContents.executeJavaScript(untilInPage(holds), true);
   }
 
   press(selector: string): Promise<void> {
     return this.bar((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.click(), selector);
   }
 
-  /** The viewer lays its pages out after it has told of its load. */
+  /** The viewer lays its pages out after it has told of its load, and then fits them in. */
   async isDrawn(): Promise<boolean> {
     const { width, height } = this.view.getBounds();
     const end = Date.now() + DRAWN_IN_MS;
+    let before: Buffer = Buffer.alloc(0);
     while (Date.now() < end) {
-      const picture = await this.view.webContents.capturePage();
+      const picture = (await this.view.webContents.capturePage()).toPNG();
       // An empty ground takes next to no bytes.
-      if (picture.toPNG().length > (width * height) / 100) return true;
+      if (picture.length > (width * height) / 100 && picture.equals(before)) return true;
+      before = picture;
+      await pause(100);
     }
     return false;
   }

@@ -4,11 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type BrowserWindow, clipboard } from '../../shell/index.ts';
 import { built, frame } from '../frame.ts';
 import { send } from '../windows/push.ts';
-import { inPage } from './page.ts';
+import { inPage, PATIENCE_MS, untilInPage } from './page.ts';
 import type { MailPage } from './page-names.ts';
 import { Report } from './report.ts';
-
-const PATIENCE_MS = 4000;
 
 /** What one group of checks has in hand, and what it leaves for those after it. */
 export class CheckTools extends Report {
@@ -53,18 +51,7 @@ export class CheckTools extends Report {
     holds: (page: MailPage, ...given: Given) => unknown,
     ...given: Given
   ): Promise<boolean> {
-    const wait = async (isSo: () => unknown, patience: number): Promise<boolean> => {
-      const end = performance.now() + patience;
-      while (!isSo()) {
-        if (performance.now() > end) return false;
-        await new Promise(requestAnimationFrame);
-      }
-      return true;
-    };
-    return this.window.webContents.executeJavaScript(
-      `(${wait})(() => ${inPage(holds, ...given)}, ${PATIENCE_MS})`,
-      true,
-    );
+    return this.window.webContents.executeJavaScript(untilInPage(holds, ...given), true);
   }
 
   /** The same in this process. */
