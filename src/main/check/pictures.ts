@@ -46,5 +46,8 @@ export const PICTURES: Readonly<Record<string, string>> = {
   'batch13-company-sign-in.png': 'a company on Microsoft 365: its steps and the approval page',
   'batch13-needs-it.png': 'a company that has not approved the program yet',
   'batch8-print-choices.png': 'this message to print, or the whole conversation',
+  'batch9-search-server.png': 'a search of the mail server, which could not be asked',
+  'batch9-this-computer.png': 'what Mail keeps on this computer',
+  'batch9-mute.png': 'a conversation that can be muted',
   'batch9-print-printer.png': 'the printer, the copies and the pages',
 };

@@ -30,6 +30,7 @@ import { screens } from './screens.ts';
 import { series } from './series.ts';
 import { sizes } from './sizes.ts';
 import { subscriptions } from './subscriptions.ts';
+import { thisComputer } from './this-computer.ts';
 import { updateOffer } from './update-offer.ts';
 import { updatesSwitch } from './updates-switch.ts';
 import { views } from './views.ts';
@@ -66,6 +67,7 @@ export const secondPass: readonly Group[] = [
   updateOffer,
   printing,
   refusedFolders,
+  thisComputer,
   lateTrouble,
   aiAsksToConnect,
   reportingAnswers,
