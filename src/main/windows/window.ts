@@ -2,6 +2,7 @@ import { app, BrowserWindow, session, type WebContents } from '../../shell/index
 import { pageUrl } from '../../shell/pages.ts';
 import { windowIcon } from '../assets.ts';
 import { openExternally } from '../desktop/open-externally.ts';
+import { messageOf, tagged } from '../log.ts';
 import { PRODUCT } from '../name.ts';
 import { BRIDGE } from '../places.ts';
 import { BEHIND } from '../switches.ts';
@@ -152,7 +153,8 @@ export function createMessageWindow({
   printFaults(window.webContents, 'message-window');
   const printing = { ...(hidden ? { paper: '1' } : {}), ...(only === 'latest' ? { only } : {}) };
   const query = { thread: threadId, account: String(accountId), ...printing };
-  void window.loadURL(pageUrl('index.html', query));
+  // Closed before it had loaded, it has met no fault.
+  window.loadURL(pageUrl('index.html', query)).catch((failure) => tagged('message-window')(messageOf(failure)));
   return window;
 }
 
