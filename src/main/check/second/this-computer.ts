@@ -27,7 +27,8 @@ async function checkSpace(t: CheckTools): Promise<void> {
     pace: $('check-minutes', HTMLSelectElement).value,
     setup: ['setup-save', 'setup-bring'].filter((id) => $(id).offsetHeight > 0).length,
   }));
-  const { count } = built('store').sql('SELECT COUNT(*) AS count FROM messages').get() as { count: number };
+  // A message that lies in two folders is stored once.
+  const { count } = built('store').sql('SELECT COUNT(*) AS count FROM blobs').get() as { count: number };
   const isCounted = new RegExp(`^Mail is using \\S+ \\S+ on this computer, for ${count} emails?\\.$`).test(seen.total);
   const isComplete = seen.mailboxes === built('mailbox').list().length;
   const isHere = seen.entry === 'This computer';
