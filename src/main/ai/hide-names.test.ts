@@ -21,10 +21,13 @@ test('what is hidden, and what is only like a name', () => {
     [['Mira Jo', 'Mira Jo Vance'], 'Mira Jo Vance met Mira Jo', '{{N1}} met {{N2}}'],
     [['Mira Jo'], 'Jo said Joanna and Jo2 and Jo_x, Jo’s', '{{N1}} said Joanna and Jo2 and Jo_x, {{N1}}’s'],
     [['Quill, Dora'], 'Dora Quill, QUILL,  DORA', '{{N2}} {{N3}}, {{N1}}'],
-    [['José Núñez'], 'Josélito, Jose\u0301 and NÚÑEZ', 'Josélito, {{N1}} and NÚÑEZ'],
+    [['José Núñez'], 'Josélito, Jose\u0301 and NÚÑEZ', 'Josélito, {{N1}} and {{N2}}'],
+    [['Dora QUILL', 'Will'], 'Mrs Quill will', 'Mrs {{N1}} will'],
+    [["Anne-Marie O'Neil"], 'Anne‑Marie, O’Neil', '{{N1}}, {{N2}}'],
     [['N1', 'A1'], 'N1 wrote to a@b.example and {{N1}}', '{{N1}} wrote to {{A1}} and { {{{N1}}} }'],
     [['O(ops', 'a.*b c'], 'O(ops axxb c a.*B  C', '{{N2}} axxb c {{N1}}'],
     [[], 'jörg@example.org, Joe+News@MAIL.example.org. x@y', '{{A1}}, {{A2}}. x@y'],
+    [[], 'https://x.example/?to=dora%40quill.example&id=1', 'https://x.example/?to={{A1}}&id=1'],
     [[], 'пётр@пример.рф and info@xn--e1afmkfd.xn--p1ai', '{{A1}} and {{A2}}'],
   ];
   for (const [names, text, sent] of cases) {

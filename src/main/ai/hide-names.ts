@@ -13,9 +13,12 @@ const WORDS_IN = new RegExp(`${WORD}+`, 'gu');
 const LOCAL = String.raw`[${LETTER}\p{N}._%+'-]`;
 const LABEL = String.raw`[${LETTER}\p{N}-]`;
 
+/** Links to newsletters carry the reader's address with its "@" written as in a query. */
+const AT = '(?:@|%40)';
+
 /** Anywhere in a text. Looking behind keeps a long run of letters from being read again from each of them. */
 export const ADDRESS = new RegExp(
-  String.raw`(?<!${LOCAL})${LOCAL}+@${LABEL}+(?:\.${LABEL}+)*\.(?:xn--[a-z\d-]+|[${LETTER}]{2,})`,
+  String.raw`(?<!${LOCAL})${LOCAL}+${AT}${LABEL}+(?:\.${LABEL}+)*\.(?:xn--[a-z\d-]+|[${LETTER}]{2,})`,
   'gu',
 );
 
@@ -60,6 +63,12 @@ export function partsOf(name: string): { whole: string | null; parts: string[] }
   return { whole: whole.includes(' ') ? whole : null, parts };
 }
 
+/** A name may also be written in capitals throughout, in the text or where it is known from. */
+function spellingsOf(part: string): string[] {
+  const capitals = part.toUpperCase();
+  return part === capitals ? [part, part.charAt(0) + part.slice(1).toLowerCase()] : [part, capitals];
+}
+
 interface Piece {
   text: string;
   /** What has become a mark is not looked at again: somebody may be called "N1". */
@@ -84,7 +93,7 @@ export class Hider {
     for (const name of names.map((each) => each.normalize())) {
       const { whole, parts } = partsOf(name);
       if (whole) wholes.push(whole);
-      singles.push(...parts);
+      singles.push(...parts.flatMap(spellingsOf));
       if (!whole && parts.length === 0 && standsAlone(name.trim())) singles.push(name.trim());
     }
     this.#wholes = new KnownWords(wholes, true);
@@ -168,7 +177,7 @@ class KnownWords {
     const there = new Set(this.#wordsOf(text));
     const names = this.#known
       .filter(({ words }) => words.every((word) => there.has(word)))
-      .map((name) => name.text.split(' ').map(literal).join(String.raw`\s+`));
+      .map((name) => name.text.split(' ').map(asWritten).join(String.raw`\s+`));
     if (names.length === 0) return null;
     return new RegExp(`(?<!${WORD})(?:${names.join('|')})(?!${WORD})`, this.#ignoresCase ? 'giu' : 'gu');
   }
@@ -179,6 +188,9 @@ class KnownWords {
 }
 
 const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
+
+/** Many programs write a curved apostrophe, and a hyphen that breaks no line. */
+const asWritten = (text: string): string => literal(text).replace(/['’]/g, "['’]").replace(/[-‐‑]/g, '[-‐‑]');
 
 /** No address is longer. */
 const LONGEST_ADDRESS = 320;
