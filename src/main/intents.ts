@@ -62,7 +62,7 @@ export function claimMailto(): void {
 export function claimAttachScheme(): void {
   const [, script] = process.argv;
   try {
-    if (process.defaultApp && script) {
+    if (!app.isPackaged && script) {
       // Run from its sources: the system must start the program and not the bare shell.
       app.setAsDefaultProtocolClient(ATTACH_SCHEME, process.execPath, [resolve(script)]);
     } else app.setAsDefaultProtocolClient(ATTACH_SCHEME);

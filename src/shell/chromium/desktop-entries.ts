@@ -22,17 +22,23 @@ export const desktopEntries = {
     const file = loginFile();
     if (!openAtLogin) return rmSync(file, { force: true });
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, loginEntry([process.execPath, ...process.execArgv, ...startedScript(), ...args]));
+    writeFileSync(file, entryOf(commandLine([process.execPath, ...process.execArgv, ...startedScript(), ...args])));
   },
   getLoginItemSettings: () => ({ openAtLogin: isHeadless() ? memory.openAtLogin : startsAtLogin() }),
-  setAsDefaultProtocolClient(scheme: string): boolean {
+  /** A copy run from its sources names what starts it. Without that, only the installed package can be chosen. */
+  setAsDefaultProtocolClient(scheme: string, path?: string, args: string[] = []): boolean {
     if (isHeadless()) {
       memory.schemes.add(scheme);
       return true;
     }
-    if (!isInstalled()) return false;
-    if (isChosen(scheme)) return true;
-    return spawnSync('xdg-mime', ['default', ENTRY, `x-scheme-handler/${scheme}`]).status === 0;
+    let entry = ENTRY;
+    if (!isInstalled()) {
+      if (!path) return false;
+      entry = `veltrane-mail-${scheme}.desktop`;
+      writeLinkEntry(entry, scheme, [path, ...process.execArgv, ...args]);
+    }
+    if (isChosen(scheme, entry)) return true;
+    return spawnSync('xdg-mime', ['default', entry, `x-scheme-handler/${scheme}`]).status === 0;
   },
   isDefaultProtocolClient(scheme: string): boolean {
     if (isHeadless()) return memory.schemes.has(scheme);
@@ -53,17 +59,27 @@ function startsAtLogin(): boolean {
 }
 
 /** As the person's own settings say. Asking the desktop's tool takes 70 ms, which every start would wait for. */
-function isChosen(scheme: string): boolean {
+function isChosen(scheme: string, entry = ENTRY): boolean {
   const file = join(settingsFolder(), 'mimeapps.list');
-  return existsSync(file) && readFileSync(file, 'utf8').includes(`\nx-scheme-handler/${scheme}=${ENTRY}`);
+  return existsSync(file) && readFileSync(file, 'utf8').includes(`\nx-scheme-handler/${scheme}=${entry}`);
 }
 
 const startedScript = (): string[] => (process.argv[1] ? [resolve(process.argv[1])] : []);
 
-const loginEntry = (command: string[]): string =>
-  ['[Desktop Entry]', 'Type=Application', `Name=${program.name}`, `Exec=${command.map(quote).join(' ')}`, ''].join(
-    '\n',
-  );
+const entryOf = (command: string, ...more: string[]): string =>
+  ['[Desktop Entry]', 'Type=Application', `Name=${program.name}`, `Exec=${command}`, ...more, ''].join('\n');
+
+/** Opens links of this kind and stands in no menu. */
+function writeLinkEntry(name: string, scheme: string, command: string[]): void {
+  const folder = join(ownData(), 'applications');
+  mkdirSync(folder, { recursive: true });
+  const type = `MimeType=x-scheme-handler/${scheme};`;
+  writeFileSync(join(folder, name), entryOf(`${commandLine(command)} %u`, type, 'NoDisplay=true'));
+}
+
+/** Plain words stay as they are: not every program that opens links reads quotes. */
+const commandLine = (command: string[]): string =>
+  command.map((argument) => (/^[\w./:=@+-]+$/.test(argument) ? argument : quote(argument))).join(' ');
 
 /** Quoted once for the command line and once more for the file, which reads backslashes itself. */
 const quote = (argument: string): string =>
@@ -72,8 +88,9 @@ const quote = (argument: string): string =>
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')}"`;
 
+const ownData = (): string => process.env.XDG_DATA_HOME || join(homedir(), '.local/share');
+
 function isInstalled(): boolean {
-  const own = process.env.XDG_DATA_HOME || join(homedir(), '.local/share');
   const shared = (process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':');
-  return [own, ...shared].some((folder) => existsSync(join(folder, 'applications', ENTRY)));
+  return [ownData(), ...shared].some((folder) => existsSync(join(folder, 'applications', ENTRY)));
 }
