@@ -91,6 +91,16 @@ test('the keyboard stays where the person works when what it was on goes away', 
   await live.until(({ $ }) => !$('btn-sync', HTMLButtonElement).disabled);
   await lands('#btn-sync');
 
+  // Locked so briefly that it is free again before anybody looks.
+  await live.run(({ $ }) => {
+    const button = $('btn-sync', HTMLButtonElement);
+    const unlock = () => setTimeout(() => Object.assign(button, { disabled: false }));
+    button.addEventListener('focusout', unlock, { once: true });
+    button.disabled = true;
+  });
+  await live.until(({ $ }) => !$('btn-sync', HTMLButtonElement).disabled);
+  await lands('#btn-sync');
+
   await live.run(({ promptFor }) => void promptFor('Name'));
   await live.press('Escape');
   await lands('#btn-sync');

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
+import { until } from '../support/program.ts';
 
 /** The keyboard goes to the row with this subject. */
 const focusRow = (live: LivePage, subject: string): Promise<void> =>
@@ -80,6 +81,37 @@ test('what is read stays the target of keys when the list loses it, and the way 
   await says(live, 'Press Delete again to move it to Trash.');
   await live.press('Down');
   await lineIsEmpty();
+});
+
+test('a double click on a row that leaves the list opens that conversation in a window, and no other', async () => {
+  await using live = await LivePage.withMail();
+  await live.click('.chip[data-filter="unread"]');
+  await live.until(({ items }) => items.length === 3);
+  const place = await live.run(() => {
+    const { x, y } = document.querySelector('#list .msg-subj')?.getBoundingClientRect() ?? { x: 0, y: 0 };
+    return { x: Math.round(x + 20), y: Math.round(y + 5) };
+  });
+  const click = (clickCount: number) =>
+    live.program.run(
+      ({ frame }, at) => {
+        for (const type of ['mouseDown', 'mouseUp'] as const)
+          frame.mainWindow?.webContents.sendInputEvent({ type, button: 'left', ...at });
+      },
+      { ...place, clickCount },
+    );
+  await click(1);
+  // What is read is no longer unread.
+  await live.until(({ items }) => items.length === 2);
+  await click(2);
+  const titles = () =>
+    live.program.run(({ frame, shell }) =>
+      shell.BrowserWindow.getAllWindows()
+        .filter((each) => each !== frame.mainWindow)
+        .map((each) => each.getTitle()),
+    );
+  await until(async () => (await titles()).length > 0, 'the window');
+  assert.deepEqual(await titles(), [HARBOUR]);
+  assert.equal(await live.run(({ items }) => items.length), 2);
 });
 
 test('with the reading pane put away, a press on a row marks nothing read', async () => {

@@ -83,11 +83,14 @@ addEventListener('focusout', ({ target, relatedTarget }) => {
   if (relatedTarget || !(target instanceof HTMLElement)) return;
   // It may be on its way out: now it still has its place.
   const around = surroundings(target);
+  const wasTakenAway = !canHoldFocus(target);
   // Whoever took it away can put the keyboard somewhere of their own first.
   setTimeout(() => {
-    // The person pressed beside everything, or went to another window.
-    if (document.activeElement !== document.body || canHoldFocus(target)) return;
-    if (target.checkVisibility()) waitFor(target, around);
+    if (document.activeElement !== document.body) return;
+    if (canHoldFocus(target)) {
+      // A button can be locked for less than a moment. Else the person pressed beside everything, or went to another window.
+      if (wasTakenAway) target.focus({ preventScroll: true });
+    } else if (target.checkVisibility()) waitFor(target, around);
     else goOnNearby(around);
   });
 });

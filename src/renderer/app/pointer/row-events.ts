@@ -61,12 +61,16 @@ function openDraftOf({ target }: Event): void {
 
 const rowsPane = $('list');
 
+/** What a double click began on. By its second click, that row can have left the list, and the next one is there. */
+let beganOn: RowHit | null = null;
+
 rowsPane.addEventListener('click', (event) => {
   const hit = hitRow(event);
+  if (event.detail === 1) beganOn = hit;
   if (!hit) return pressBesideRows(event) ? undefined : openDraftOf(event);
   if (hit.button) void pressRowButton(hit, hit.button, event);
   else if (event.shiftKey || event.ctrlKey || event.metaKey) pickHere(hit.index, event.shiftKey);
-  else void openThread(hit.index);
+  else if (event.detail < 2) void openThread(hit.index);
 });
 
 const openWindowOf = ({ row }: RowHit): void => {
@@ -74,7 +78,7 @@ const openWindowOf = ({ row }: RowHit): void => {
 };
 
 rowsPane.addEventListener('dblclick', (event) => {
-  const hit = hitRow(event);
+  const hit = event.detail === 2 ? beganOn : hitRow(event);
   if (hit && !hit.button) openWindowOf(hit);
 });
 
