@@ -180,14 +180,7 @@ test('a key held down is one press', async () => {
 test('the right-click menu acts on the row that was pointed at, wherever it is by then', async () => {
   await using live = await LivePage.withMail();
   const [first, second] = await subjects(live);
-  const place = await live.run(() => {
-    const { x, y } = document.querySelector('#list .msg[data-index="1"]')?.getBoundingClientRect() ?? { x: 0, y: 0 };
-    return { x: Math.round(x + 90), y: Math.round(y + 20) };
-  });
-  await live.program.run(({ frame }, { x, y }) => {
-    for (const type of ['mouseDown', 'mouseUp'] as const)
-      frame.mainWindow?.webContents.sendInputEvent({ type, x, y, button: 'right', clickCount: 1 });
-  }, place);
+  await live.mouse('#list .msg[data-index="1"]', { button: 'right' });
   const date = new Date().toUTCString();
   live.imap.deliver(
     'INBOX',

@@ -61,6 +61,13 @@ test('the topmost card has the keyboard: Tab goes round in it, and Escape closes
   assert.deepEqual(await at(), ['settings', 'tab-identity']);
   await live.press('Escape');
   await live.until(({ $ }) => document.activeElement === $('btn-settings'));
+
+  // The second press of a double click meets the space around the card.
+  await live.mouse('#btn-write');
+  await live.until(({ $ }) => document.activeElement === $('c-to'));
+  await live.mouse('#btn-write', { clickCount: 2 });
+  await live.press('x');
+  await live.until(({ $ }) => $('c-to', HTMLTextAreaElement).value === 'x');
 });
 
 test('one bar offers one thing back, for as long as that thing asks', async () => {

@@ -87,22 +87,10 @@ test('a double click on a row that leaves the list opens that conversation in a 
   await using live = await LivePage.withMail();
   await live.click('.chip[data-filter="unread"]');
   await live.until(({ items }) => items.length === 3);
-  const place = await live.run(() => {
-    const { x, y } = document.querySelector('#list .msg-subj')?.getBoundingClientRect() ?? { x: 0, y: 0 };
-    return { x: Math.round(x + 20), y: Math.round(y + 5) };
-  });
-  const click = (clickCount: number) =>
-    live.program.run(
-      ({ frame }, at) => {
-        for (const type of ['mouseDown', 'mouseUp'] as const)
-          frame.mainWindow?.webContents.sendInputEvent({ type, button: 'left', ...at });
-      },
-      { ...place, clickCount },
-    );
-  await click(1);
+  await live.mouse('#list .msg-subj');
   // What is read is no longer unread.
   await live.until(({ items }) => items.length === 2);
-  await click(2);
+  await live.mouse('#list .msg-subj', { clickCount: 2 });
   const titles = () =>
     live.program.run(({ frame, shell }) =>
       shell.BrowserWindow.getAllWindows()
@@ -112,6 +100,9 @@ test('a double click on a row that leaves the list opens that conversation in a 
   await until(async () => (await titles()).length > 0, 'the window');
   assert.deepEqual(await titles(), [HARBOUR]);
   assert.equal(await live.run(({ items }) => items.length), 2);
+
+  for (const clickCount of [1, 2]) await live.mouse('[data-folder="Clients"]', { clickCount });
+  await live.until(({ folder }) => folder === 'Clients');
 });
 
 test('with the reading pane put away, a press on a row marks nothing read', async () => {

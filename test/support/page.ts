@@ -166,6 +166,21 @@ export class LivePage implements AsyncDisposable {
     }, selector);
   }
 
+  /** Presses the mouse on the middle of what the selector names, and of whatever lies over it. */
+  async mouse(selector: string, { button = 'left' as 'left' | 'right', clickCount = 1 } = {}): Promise<void> {
+    const place = await this.run((_page, wanted) => {
+      const { x = 0, y = 0, width = 0, height = 0 } = document.querySelector(wanted)?.getBoundingClientRect() ?? {};
+      return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
+    }, selector);
+    await this.program.run(
+      ({ frame }, press) => {
+        for (const type of ['mouseDown', 'mouseUp'] as const)
+          frame.mainWindow?.webContents.sendInputEvent({ type, ...press });
+      },
+      { ...place, button, clickCount },
+    );
+  }
+
   /** Loads the page anew, as the next start of the program does. */
   async reload(): Promise<void> {
     await this.run(() => {

@@ -75,6 +75,10 @@ for (const card of coveringCards) {
     // Whoever opens a card puts the keyboard into it at once, before it is raised.
     if (card.style.zIndex === '') openedFrom.set(card, relatedTarget);
   });
+  // A press beside the card, such as the second one on the button that opened it, leaves the keyboard where it is.
+  card.addEventListener('mousedown', (event) => {
+    if (event.target === card && card.contains(document.activeElement)) event.preventDefault();
+  });
 }
 
 /** Tab goes round in the topmost card and the bars that float over it. */

@@ -24,7 +24,8 @@ function pressEntry({ id, dataset }: HTMLElement): Promise<void> | undefined {
 }
 
 rail.addEventListener('click', (event) => {
-  const entry = entryAt(event);
+  // A double click on a folder would open it and leave it again.
+  const entry = event.detail < 2 && entryAt(event);
   if (entry) pressEntry(entry)?.catch(() => {});
 });
 
