@@ -80,8 +80,13 @@ async function checkDelete(t: CheckTools): Promise<void> {
   await t.until(({ $ }) => $('reader').querySelector('[data-action="delete"]'));
   const seen = await t.page(({ $ }) => {
     const button = $('reader').querySelector('[data-action="delete"]');
-    const { color, backgroundColor } = getComputedStyle(button ?? document.body);
-    return { words: button?.textContent.trim() ?? '', color, backgroundColor };
+    const ground = (element: Element | null | undefined): string => {
+      const { backgroundColor } = getComputedStyle(element ?? document.body);
+      const isClear = backgroundColor === 'rgba(0, 0, 0, 0)';
+      return isClear && element?.parentElement ? ground(element.parentElement) : backgroundColor;
+    };
+    const { color } = getComputedStyle(button ?? document.body);
+    return { words: button?.textContent.trim() ?? '', color, backgroundColor: ground(button) };
   });
   t.say(
     seen.words !== '' && seen.color !== seen.backgroundColor,

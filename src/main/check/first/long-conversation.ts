@@ -41,5 +41,7 @@ export async function longConversation(t: CheckTools): Promise<void> {
 
   store.db.prepare('DELETE FROM messages WHERE account_id = ? AND uid >= ?').run(accountId, LONG_THREAD_UID);
   await t.page(({ refreshList }) => refreshList());
+  const left = await t.page(({ $ }) => $('list').textContent.includes('The long one'));
+  t.say(!left, 'a conversation without messages leaves the list');
   await t.open('Lunch on Thursday');
 }

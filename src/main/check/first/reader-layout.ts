@@ -1,14 +1,32 @@
+import { closeCard } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 
 /** One message is one column: nothing hangs out of it, and its actions stand beside its subject. */
 export async function readerLayout(t: CheckTools): Promise<void> {
-  t.say(await t.page(({ $ }) => $('rail-folders').offsetHeight > 0), 'folders have their place in the rail');
+  await checkFolders(t);
   await t.open('Lunch on Thursday');
   await t.photograph('reader.png');
   await checkWarning(t);
   await checkStar(t);
   await checkColumn(t);
   await checkActions(t);
+}
+
+async function checkFolders(t: CheckTools): Promise<void> {
+  const seen = await t.page(({ $ }) => ({
+    isThere: $('rail-folders').offsetHeight > 0,
+    isButton: $('folder-manage').offsetWidth > 0 && $('folder-manage').querySelector('svg') !== null,
+    words: $('rail-folders').textContent,
+  }));
+  t.say(seen.isThere && !/\bno\b/i.test(seen.words), 'folders have their place in the rail');
+  t.say(seen.isButton, 'with a button that makes one');
+  await t.press('#folder-manage');
+  await t.until(({ $ }) => $('pane-folders').offsetHeight > 0 && document.activeElement === $('folder-new'));
+  const focused = await t.page(({ $ }) =>
+    $('pane-folders').offsetHeight > 0 ? document.activeElement?.id : 'no pane',
+  );
+  t.say(focused === 'folder-new', 'it leads to where the name is typed', focused);
+  await closeCard(t);
 }
 
 async function checkWarning(t: CheckTools): Promise<void> {

@@ -1,6 +1,9 @@
 import { send } from '../../windows/push.ts';
 import type { CheckTools } from '../tools.ts';
 
+/** What is looked at most. */
+const SHOTS = ['first-run', 'inbox', 'reader', 'calendar', 'calendar-week', 'contacts', 'drafts', 'invitation'];
+
 /** Each screen can be reached and looked at, and what stands on it are words for a person. */
 export async function screens(t: CheckTools): Promise<void> {
   const words = [await checkView(t, 'contacts'), await checkView(t, 'calendar')];
@@ -15,6 +18,8 @@ export async function screens(t: CheckTools): Promise<void> {
   t.say(count > 90 && unfilled.length === 0, 'no text was left unfilled', unfilled.join(' | ') || `${count} texts`);
   t.say(oneOfMany.length === 0, 'one thing is never called several', oneOfMany.join(' | '));
   await checkCourts(t);
+  const files = SHOTS.map((name) => t.pictures.get(`${name}.png`)).filter(Boolean);
+  console.log(['\nscreenshots:', ...files].join('\n  '), "  (the invitation, in this reader's clock)");
 }
 
 async function checkView(t: CheckTools, view: 'contacts' | 'calendar') {
