@@ -2,11 +2,11 @@ import { app } from '../shell/index.ts';
 import { registerPages } from '../shell/pages.ts';
 import { emptySessionFolder } from '../shell/session-folder.ts';
 import { boot } from './boot.ts';
-import { runCheck } from './checks.ts';
+import { actOnArguments, openUrl } from './desktop/intents.ts';
 import { bootFailed } from './faults.ts';
 import { frame } from './frame.ts';
-import { actOnArguments, openUrl } from './intents.ts';
 import { leave, quit } from './quit.ts';
+import { runCheck } from './run-check.ts';
 import { checkAsked } from './switches.ts';
 import { showWindow } from './windows/main-window.ts';
 

@@ -1,5 +1,5 @@
-import type { Store } from '@veltrane/desktop-core';
-import { buildMailbox } from './build-mailbox.ts';
+import { type Store, secureStorageBackend } from '@veltrane/desktop-core';
+import { safeStorage } from '../shell/index.ts';
 import { Calendar } from './calendar/index.ts';
 import { Reminders, type RemindersOptions } from './calendar/reminders.ts';
 import { Contacts } from './contacts/index.ts';
@@ -8,7 +8,10 @@ import { promoteOnce } from './desktop/promote.ts';
 import { MailTray, type TrayActions } from './desktop/tray.ts';
 import { Drafts, type DraftsOptions } from './drafts/index.ts';
 import * as attach from './files/attach.ts';
+import { Mailbox, type MailboxOptions } from './mailbox/index.ts';
+import { useGoogleSignIn, useMicrosoftSignIn } from './mailbox/providers.ts';
 import * as printFolders from './printpreview/folders.ts';
+import { googleCanSignIn, gSignIn, msSignIn } from './sign-in/clients.ts';
 import { Subscriptions, type SubscriptionsOptions } from './subscriptions/index.ts';
 import { Updater, type UpdaterOptions } from './updates/check.ts';
 import { Hello, type HelloOptions } from './updates/hello.ts';
@@ -16,10 +19,7 @@ import { UpdateMoments } from './updates/moments.ts';
 import * as contextmenu from './windows/contextmenu.ts';
 import { installMenu } from './windows/menu.ts';
 
-/**
- * Every service that start-up builds, in one place. Those that do not exist yet stand here as the least that the frame
- * calls. Whoever builds one puts it on its line; `frame` and the operations then see its own type.
- */
+/** Every service that start-up builds. `frame` and the operations take their types from here. */
 export const services = {
   mailbox: buildMailbox,
   calendar: (options: StoreOptions): Calendar => new Calendar(options),
@@ -47,4 +47,11 @@ type Log = (...words: unknown[]) => void;
 interface StoreOptions {
   store: Store;
   log: Log;
+}
+
+function buildMailbox(options: Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent'>): Mailbox {
+  useMicrosoftSignIn(msSignIn.clientId !== '');
+  useGoogleSignIn(googleCanSignIn());
+  const secrets = options.store.secrets(secureStorageBackend(safeStorage));
+  return new Mailbox({ ...options, secrets, microsoft: msSignIn, google: gSignIn });
 }

@@ -24,9 +24,6 @@ import { type WindowOperations, windowOperations } from './windows.ts';
 
 // What a page may ask of the main process. The bridge, the page's `vtr` and the handlers are all checked against this
 // folder, and pages take their types from it: nothing here may need Node.
-//
-// A new operation is three lines: its signature and its shapes in the file of its family here, its handler in the file
-// of the same name one folder up.
 
 export interface Operations
   extends ActionOperations,

@@ -1,7 +1,7 @@
 import { Refusal } from '@veltrane/desktop-core';
 import type { FetchingOperations } from '../../bridge/operations/fetching.ts';
+import { CHECK_CHOICES, checkMinutes, restartPoll } from '../background/poll.ts';
 import { built } from '../frame.ts';
-import { CHECK_CHOICES, checkMinutes, restartPoll } from '../poll.ts';
 import { answerTo } from '../windows/push.ts';
 import type { HandlersOf } from './handlers.ts';
 

@@ -1,7 +1,7 @@
 import type { Store } from '@veltrane/desktop-core';
 import { refused } from '../../sync/refusals.ts';
-import { readPlain, writePlain } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
+import { readPlain, writePlain } from './unsealed.ts';
 
 /** What a mailbox remembers beside its credential. Not sealed: a computer that cannot seal must still know the server. */
 export interface PlainConfig {

@@ -1,8 +1,8 @@
-import { forgetPreference } from '../preferences.ts';
 import { configOf, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { credentialOf } from './keys.ts';
 import { accountPrefs, aliasSignatureKey } from './prefs.ts';
+import { forgetPreference } from './unsealed.ts';
 
 /**
  * Removes a mailbox and everything this computer holds of it; the mail on its server stays. The credential goes even

@@ -1,8 +1,8 @@
 import type { Identity } from '../../bridge/operations/identities.ts';
 import { ImapError } from '../../sync/imap.ts';
-import { forgetPreference } from '../preferences.ts';
 import type { Mailbox } from './index.ts';
 import { aliasSignatureKey } from './prefs.ts';
+import { forgetPreference } from './unsealed.ts';
 
 export type { Identity };
 

@@ -13,9 +13,9 @@ import {
 import type { AttachmentInfo } from '@veltrane/desktop-core/records';
 import type { OpenedMessage, RichBody, WaysOut } from '../../bridge/operations/reading.ts';
 import { unsubscribeOf } from '../../sync/list-unsubscribe.ts';
-import { parseMailto } from '../mailto.ts';
 import { imageKind, safeFilename } from './file-kinds.ts';
 import { inspectAllLinks, withoutAnchored } from './links.ts';
+import { parseMailto } from './mailto.ts';
 
 /** What of a stored message there is to read. The HTML is kept beside the bytes, and shown also when they are damaged. */
 export interface Opening {

@@ -1,7 +1,7 @@
 import type { PreferenceName } from '../../bridge/operations/preferences.ts';
-import { readPreference, writePreference } from '../preferences.ts';
 import { accountOf } from './config.ts';
 import type { Mailbox } from './index.ts';
+import { readPreference, writePreference } from './unsealed.ts';
 
 /**
  * The names of every preference that belongs to one mailbox. They carry no account column: what is not named here would

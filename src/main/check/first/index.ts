@@ -27,10 +27,7 @@ import { settings } from './settings.ts';
 import { sorting } from './sorting.ts';
 import { writing } from './writing.ts';
 
-/**
- * In this order: each group goes on from what the one before it left on the screen. Screens that are still to come have
- * their places named.
- */
+/** In this order: each group goes on from what the one before it left on the screen. */
 export const firstPass: readonly Group[] = [
   firstRun,
   inbox,

@@ -1,7 +1,7 @@
 import { WORDS } from '../../ai/requests.ts';
-import { googleCanSignIn, gSignIn } from '../../build-mailbox.ts';
 import { built } from '../../frame.ts';
 import { useGoogleSignIn } from '../../mailbox/providers.ts';
+import { googleCanSignIn, gSignIn } from '../../sign-in/clients.ts';
 import { FakeIdentity, googleAt } from '../fake-identity.ts';
 import { closeCard, openPane } from '../settings-card.ts';
 import { addAtGoogle, GMAIL, meetConnections, removeMailbox, secretOf, signIn, typeAddress } from '../signing-in.ts';

@@ -1,6 +1,6 @@
-import { googleCanSignIn } from '../../build-mailbox.ts';
 import { built } from '../../frame.ts';
 import { guessSettingsDeep, useGoogleSignIn } from '../../mailbox/providers.ts';
+import { googleCanSignIn } from '../../sign-in/clients.ts';
 import { AT_GOOGLE_BY_HAND, addAtGoogle, GMAIL, mailboxAt, typeAddress } from '../signing-in.ts';
 import { type CheckTools, replaced } from '../tools.ts';
 

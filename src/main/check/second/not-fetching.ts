@@ -1,5 +1,5 @@
-import { msSignIn } from '../../build-mailbox.ts';
 import { guessSettingsDeep, useMicrosoftSignIn } from '../../mailbox/providers.ts';
+import { msSignIn } from '../../sign-in/clients.ts';
 import { OTHER_OWN } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
 

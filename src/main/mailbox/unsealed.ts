@@ -1,5 +1,5 @@
 import type { Store } from '@veltrane/desktop-core';
-import type { PreferenceName } from '../bridge/operations/preferences.ts';
+import type { PreferenceName } from '../../bridge/operations/preferences.ts';
 
 /** A text that is kept unsealed: a computer that cannot reach its keyring must still remember it. */
 export function readPlain(store: Store, scope: string, name: string): string | null {

@@ -1,5 +1,5 @@
 import { splitAddresses } from '@veltrane/desktop-core/reading';
-import type { MailtoDraft } from '../bridge/operations/pushes.ts';
+import type { MailtoDraft } from '../../bridge/operations/pushes.ts';
 
 const SCHEME = /^mailto:/i;
 const MOST = { addresses: 50, subject: 500, body: 20_000 };

@@ -1,13 +1,13 @@
 import { resolve } from 'node:path';
-import { app } from '../shell/index.ts';
-import { ATTACH_SCHEME, applyAttachUrl, attachUrlFromArgv } from './ai/account.ts';
-import { intentFromArgv, type LaunchIntent } from './desktop/os.ts';
-import { frame } from './frame.ts';
-import { messageOf, tagged } from './log.ts';
-import { mailtoFromArgv, parseMailto } from './mailto.ts';
-import { poll } from './poll.ts';
-import { showWindow } from './windows/main-window.ts';
-import { send } from './windows/push.ts';
+import { app } from '../../shell/index.ts';
+import { ATTACH_SCHEME, applyAttachUrl, attachUrlFromArgv } from '../ai/account.ts';
+import { poll } from '../background/poll.ts';
+import { frame } from '../frame.ts';
+import { messageOf, tagged } from '../log.ts';
+import { mailtoFromArgv, parseMailto } from '../mailbox/mailto.ts';
+import { showWindow } from '../windows/main-window.ts';
+import { send } from '../windows/push.ts';
+import { intentFromArgv, type LaunchIntent } from './os.ts';
 
 // What a launch asks for by its command line: this process's own at the first start, later ones handed over by the
 // copies that found this one running.

@@ -1,5 +1,4 @@
-import { secureStorageBackend } from '@veltrane/desktop-core';
-import { safeStorage, shell } from '../shell/index.ts';
+import { shell } from '../../shell/index.ts';
 import {
   GOOGLE_CLIENT_ID,
   googleClientSecret,
@@ -7,12 +6,10 @@ import {
   MICROSOFT_CLIENT_ID,
   MICROSOFT_LOGIN,
   MICROSOFT_WORK_AUTHORITY,
-} from './config.ts';
-import { Mailbox, type MailboxOptions } from './mailbox/index.ts';
-import type { GoogleSignIn, MicrosoftSignIn } from './mailbox/keys.ts';
-import { useGoogleSignIn, useMicrosoftSignIn } from './mailbox/providers.ts';
-import * as gsignin from './sign-in/gsignin.ts';
-import * as mssignin from './sign-in/mssignin.ts';
+} from '../config.ts';
+import type { GoogleSignIn, MicrosoftSignIn } from '../mailbox/keys.ts';
+import * as gsignin from './gsignin.ts';
+import * as mssignin from './mssignin.ts';
 
 // Every member of these two is read when it is needed: checks of the running program replace single ones.
 
@@ -55,12 +52,3 @@ export const msSignIn: MicrosoftSignIn & MicrosoftClient = {
 };
 
 export const googleCanSignIn = (): boolean => gSignIn.clientId !== '' && gSignIn.clientSecret !== '';
-
-export function buildMailbox(
-  options: Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent'>,
-): Mailbox {
-  useMicrosoftSignIn(msSignIn.clientId !== '');
-  useGoogleSignIn(googleCanSignIn());
-  const secrets = options.store.secrets(secureStorageBackend(safeStorage));
-  return new Mailbox({ ...options, secrets, microsoft: msSignIn, google: gSignIn });
-}

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { FileFault, type Store } from '@veltrane/desktop-core';
-import type { MailboxRecord } from '../bridge/operations/mailboxes.ts';
-import type { BrowserWindow } from '../shell/index.ts';
-import type { Notifier } from './desktop/notifier.ts';
-import type { MailTray } from './desktop/tray.ts';
-import { built, frame } from './frame.ts';
-import type { Mailbox } from './mailbox/index.ts';
+import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
+import type { BrowserWindow } from '../../shell/index.ts';
+import type { Notifier } from '../desktop/notifier.ts';
+import type { MailTray } from '../desktop/tray.ts';
+import { built, frame } from '../frame.ts';
+import type { Mailbox } from '../mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
 
 /** Conversations that wait on the person, by mailbox, beside a hundred in the Trash. */

@@ -1,6 +1,6 @@
-import { frame } from './frame.ts';
-import { messageOf, tagged } from './log.ts';
-import type { Mailbox } from './mailbox/index.ts';
+import { frame } from '../frame.ts';
+import { messageOf, tagged } from '../log.ts';
+import type { Mailbox } from '../mailbox/index.ts';
 
 const report = (failure: unknown): void => tagged('outbox')(messageOf(failure));
 

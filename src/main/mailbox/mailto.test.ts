@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { MailtoDraft } from '../bridge/operations/pushes.ts';
+import type { MailtoDraft } from '../../bridge/operations/pushes.ts';
 import { mailtoFromArgv, parseMailto } from './mailto.ts';
 
 const empty: MailtoDraft = { to: [], cc: [], bcc: [], subject: '', body: '' };

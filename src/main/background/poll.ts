@@ -1,10 +1,10 @@
 import { FileFault, type Store } from '@veltrane/desktop-core';
-import { setBadge } from './desktop/os.ts';
-import { frame } from './frame.ts';
-import { messageOf, tagged } from './log.ts';
-import type { Mailbox } from './mailbox/index.ts';
-import { SITE_SHOTS } from './switches.ts';
-import { send } from './windows/push.ts';
+import { setBadge } from '../desktop/os.ts';
+import { frame } from '../frame.ts';
+import { messageOf, tagged } from '../log.ts';
+import type { Mailbox } from '../mailbox/index.ts';
+import { SITE_SHOTS } from '../switches.ts';
+import { send } from '../windows/push.ts';
 
 const log = tagged('sync');
 const report = (failure: unknown): void => log(messageOf(failure));
