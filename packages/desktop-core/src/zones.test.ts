@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { liveIn } from './test-support/home-zone.ts';
 import { allZones, localZone, partsOf, resolveZoned, wallOf, zonePartsAt } from './zones.ts';
 
 const HOUR = 3_600_000;
@@ -52,12 +53,7 @@ test('a text that is no date of the calendar is refused', () => {
 test('the zones offered hold UTC, and the local one follows the computer', (t) => {
   const zones = allZones();
   assert.ok(zones.length > 400 && zones.includes('UTC') && zones.includes('Europe/London'));
-  const before = process.env.TZ;
-  t.after(() => {
-    if (before === undefined) delete process.env.TZ;
-    else process.env.TZ = before;
-  });
-  process.env.TZ = 'Asia/Tokyo';
+  liveIn(t, 'Asia/Tokyo');
   assert.equal(localZone(), 'Asia/Tokyo');
   process.env.TZ = 'America/Lima';
   assert.equal(localZone(), 'America/Lima');

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseInvite } from '@veltrane/desktop-core';
 import { TemporaryStore } from '../../../packages/desktop-core/src/store/temporary-store.ts';
+import { liveIn } from '../../../packages/desktop-core/src/test-support/home-zone.ts';
 import type { InviteAnswer } from '../mailbox/invites.ts';
 import { Calendar } from './index.ts';
 
@@ -67,12 +68,7 @@ test("an organiser's messages change the meeting in the order they were written,
 });
 
 test('a cancellation finds one day of a series west of Greenwich, and a guest who was invited to that day only', (t) => {
-  const before = process.env.TZ;
-  process.env.TZ = 'America/New_York';
-  t.after(() => {
-    if (before === undefined) delete process.env.TZ;
-    else process.env.TZ = before;
-  });
+  liveIn(t, 'America/New_York');
   const { store } = new TemporaryStore(t);
   const calendar = new Calendar({ store });
   const days = () =>

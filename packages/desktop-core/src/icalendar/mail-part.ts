@@ -1,5 +1,7 @@
 /** The calendar text inside a whole mail message that was read as text (RFC 2045, RFC 2046). */
 import { Buffer } from 'node:buffer';
+import { decodeText } from '../content/charset.ts';
+import { transferDecoded } from '../content/transfer-encoding.ts';
 
 /** Deeper nesting has no honest use. */
 const MOST_LEVELS = 10;
@@ -49,21 +51,8 @@ function partsOf(body: string, boundary: string): string[] {
   return parts;
 }
 
-function decoded(body: string, encoding: string, charset: string | undefined): string {
-  if (encoding === 'base64') return textOf(Buffer.from(body, 'base64'), charset);
-  if (encoding !== 'quoted-printable') return body;
+function decoded(body: string, encoding: string, charset = 'utf-8'): string {
+  if (encoding !== 'base64' && encoding !== 'quoted-printable') return body;
   // What stands there unencoded was read as UTF-8 already, so it goes back to those bytes.
-  const pieces = body
-    .replace(/=[ \t]*\r?\n/g, '')
-    .split(/((?:=[0-9A-F]{2})+)/i)
-    .map((piece, index) => (index % 2 ? Buffer.from(piece.replaceAll('=', ''), 'hex') : Buffer.from(piece)));
-  return textOf(Buffer.concat(pieces), charset);
-}
-
-function textOf(bytes: Buffer, charset = 'utf-8'): string {
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    return bytes.toString();
-  }
+  return decodeText(transferDecoded(Buffer.from(body), encoding), charset);
 }

@@ -1,17 +1,9 @@
 import assert from 'node:assert/strict';
 import { Buffer } from 'node:buffer';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import type { ParsedEvent } from '../records.ts';
+import { liveIn } from '../test-support/home-zone.ts';
 import { icsRefreshHint, parseIcsFeed, parseInvite } from './read.ts';
-
-function useZone(t: TestContext, zone: string): void {
-  const before = process.env.TZ;
-  process.env.TZ = zone;
-  t.after(() => {
-    if (before === undefined) delete process.env.TZ;
-    else process.env.TZ = before;
-  });
-}
 
 function calendar(...lines: string[]): string {
   return ['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n');
@@ -30,7 +22,7 @@ function only(text: string): ParsedEvent {
 }
 
 test('a time is read in the zone its writer meant', (t) => {
-  useZone(t, 'Asia/Tokyo');
+  liveIn(t, 'Asia/Tokyo');
   const cases: [line: string, wall: string, zone: string | null, text: string, tzid: string | null][] = [
     ['DTSTART:20260812T140000Z', '2026-08-12T14:00:00', 'UTC', '2026-08-12 14:00:00', null],
     ['DTSTART:20260812T140000', '2026-08-12T14:00:00', null, '2026-08-12 14:00:00', null],
@@ -74,7 +66,7 @@ test('a time is read in the zone its writer meant', (t) => {
 });
 
 test('an end is told in the clock of the start', (t) => {
-  useZone(t, 'Europe/London');
+  liveIn(t, 'Europe/London');
   const cases: [lines: string[], end: string][] = [
     [
       ['DTSTART;TZID=Europe/London:20260810T090000', 'DTEND;TZID=America/New_York:20260810T120000'],

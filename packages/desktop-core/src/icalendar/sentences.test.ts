@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { liveIn } from '../test-support/home-zone.ts';
 import { parseInvite } from './read.ts';
 import { describeRecurrence, inviteWhen } from './sentences.ts';
 
@@ -10,11 +11,7 @@ function invite(...lines: string[]) {
 }
 
 test("a meeting is told in this computer's clock, and in the organiser's where that differs", (t) => {
-  const before = process.env.TZ;
-  t.after(() => {
-    if (before === undefined) delete process.env.TZ;
-    else process.env.TZ = before;
-  });
+  liveIn(t, 'UTC');
   const utc = ['DTSTART:20260812T140000Z', 'DTEND:20260812T150000Z'];
   const cases: [home: string, lines: string[], sentence: string][] = [
     ['Europe/London', utc, 'Wednesday 12 August 2026, 15:00 to 16:00 (your time) – 14:00 UTC'],

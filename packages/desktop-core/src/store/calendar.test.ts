@@ -1,28 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { liveIn } from '../test-support/home-zone.ts';
 import type { PutEvent } from './calendar.ts';
-import { Store } from './index.ts';
+import type { Store } from './index.ts';
+import { TemporaryStore } from './temporary-store.ts';
 
 function openStore(t: TestContext, zone = 'Europe/London'): { store: Store; calendarId: number; reopen(): Store } {
-  const folder = mkdtempSync(join(tmpdir(), 'calendar-'));
-  const before = process.env.TZ;
-  process.env.TZ = zone;
-  let store = new Store(join(folder, 'mail.db'));
-  t.after(() => {
-    store.close();
-    rmSync(folder, { recursive: true });
-    if (before === undefined) delete process.env.TZ;
-    else process.env.TZ = before;
-  });
-  const reopen = () => {
-    store.close();
-    store = new Store(join(folder, 'mail.db'));
-    return store;
-  };
-  return { store, calendarId: store.addCalendar({ name: 'Personal', colour: '#10b981' }), reopen };
+  liveIn(t, zone);
+  const held = new TemporaryStore(t);
+  const calendarId = held.store.addCalendar({ name: 'Personal', colour: '#10b981' });
+  return { store: held.store, calendarId, reopen: () => held.reopen() };
 }
 
 const MEETING: Omit<PutEvent, 'calendarId'> = {

@@ -65,16 +65,11 @@ export function updateCalendar(
 }
 
 export function removeCalendar(store: Store, id: number): number {
-  return allOrNothing(store, () => {
+  return store.atomic(() => {
     store.sql('DELETE FROM event_attendees WHERE event_id IN (SELECT id FROM events WHERE calendar_id = ?)').run(id);
     store.sql('DELETE FROM events WHERE calendar_id = ?').run(id);
     return store.sql('DELETE FROM calendars WHERE id = ?').run(id).changes;
   });
-}
-
-/** Inside a caller's transaction this is a savepoint, else a transaction of its own. */
-function allOrNothing<T>(store: Store, fn: () => T): T {
-  return store.db.inTransaction ? store.db.transaction(fn)() : store.atomic(fn);
 }
 
 export function getEvent(store: Store, id: number): (EventRow & { attendees: AttendeeRow[] }) | null {
@@ -239,7 +234,7 @@ function partstat(status: string | null | undefined): string {
 }
 
 export function removeEvent(store: Store, id: number): boolean {
-  return allOrNothing(store, () => {
+  return store.atomic(() => {
     store.sql('DELETE FROM event_attendees WHERE event_id = ?').run(id);
     return store.sql('DELETE FROM events WHERE id = ?').run(id).changes > 0;
   });

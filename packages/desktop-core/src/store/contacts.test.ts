@@ -1,33 +1,22 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type { ContactField } from '../records.ts';
 import type { PutContact } from './contacts.ts';
-import { Store } from './index.ts';
-
-let folder: string;
-let store: Store;
-let bookId: number;
-
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'contacts-'));
-  store = new Store(join(folder, 'mail.db'));
-  bookId = store.contactBooks()[0]?.id ?? 0;
-});
-afterEach(() => {
-  store.close();
-  rmSync(folder, { recursive: true });
-});
+import type { Store } from './index.ts';
+import { TemporaryStore } from './temporary-store.ts';
 
 const email = (value: string): ContactField => ({ kind: 'email', label: null, value });
-const put = (fullName: string, more: Partial<PutContact> = {}) =>
-  store.putContact({ bookId, fullName, fields: [], ...more });
-const names = (order: string, term = '') =>
-  store.findContacts({ term, limit: 10, order }).people.map((person) => person.display_name);
 
-test('a person is found by name, company or address, whatever the capitals, and by plain text only', () => {
+function openBook(t: TestContext) {
+  const { store } = new TemporaryStore(t);
+  const bookId = store.contactBooks()[0]?.id ?? 0;
+  const put = (fullName: string, more: Partial<PutContact> = {}) =>
+    store.putContact({ bookId, fullName, fields: [], ...more });
+  return { store, bookId, put };
+}
+
+test('a person is found by name, company or address, whatever the capitals, and by plain text only', (t) => {
+  const { store, bookId, put } = openBook(t);
   put('Jörg MÜLLER', { organisation: '100% Wool', fields: [email('jm@example.org')] });
   put('Ann Bell', { fields: [email('Ann@Example.org')] });
   for (const [term, count] of [
@@ -45,7 +34,10 @@ test('a person is found by name, company or address, whatever the capitals, and 
   assert.equal(store.findContacts({ term: '', bookId: bookId + 1, limit: 1 }).total, 0);
 });
 
-test('each order is the one asked for', () => {
+test('each order is the one asked for', (t) => {
+  const { store, put } = openBook(t);
+  const names = (order: string) =>
+    store.findContacts({ term: '', limit: 10, order }).people.map((person) => person.display_name);
   const ann = put('Ann Young', { organisation: 'Mill' });
   put('Émile Abel', { firstName: 'Émile', lastName: 'Abel' });
   put('Zoe Carter', { firstName: 'Zoe', lastName: 'Unmarried', organisation: 'Acme' });
@@ -57,7 +49,8 @@ test('each order is the one asked for', () => {
   assert.deepEqual(names('; DROP TABLE contacts'), names('name'));
 });
 
-test('saving by uid replaces the person whole, and a nameless one is called by what is known', () => {
+test('saving by uid replaces the person whole, and a nameless one is called by what is known', (t) => {
+  const { store, put } = openBook(t);
   const id = put('Ann', { uid: 'a', note: 'old', fields: [email('one@example.org'), email('two@example.org')] });
   assert.equal(put('', { uid: 'a', fields: [{ kind: 'tel', label: 'Work', value: '123' }] }), id);
   const person = store.getContact(id);
@@ -65,7 +58,8 @@ test('saving by uid replaces the person whole, and a nameless one is called by w
   assert.deepEqual(person?.fields, [{ kind: 'tel', label: 'Work', value: '123' }]);
 });
 
-test('merging keeps the chosen name and brings everything else across', () => {
+test('merging keeps the chosen name and brings everything else across', (t) => {
+  const { store, bookId, put } = openBook(t);
   const kept = put('Annie', { fields: [email('ann@example.org')], note: 'met in May' });
   const other = put('Ann Bell', {
     organisation: 'Acme',
@@ -89,7 +83,8 @@ test('merging keeps the chosen name and brings everything else across', () => {
   assert.ok(store.getContact(kept));
 });
 
-test('a group keeps its members through a rename, and its people outlive it', () => {
+test('a group keeps its members through a rename, and its people outlive it', (t) => {
+  const { store, bookId, put } = openBook(t);
   const ann = put('Ann');
   const id = store.putContactGroup({ bookId, name: 'Old', memberIds: [ann, 999] });
   const uid = store.contactGroups(bookId)[0]?.uid;
@@ -104,7 +99,8 @@ test('a group keeps its members through a rename, and its people outlive it', ()
   assert.ok(store.getContact(ann));
 });
 
-test('a file imported again adds nobody, and an export read elsewhere gives the same people', async () => {
+test('a file imported again adds nobody, and an export read elsewhere gives the same people', async (t) => {
+  const { store, bookId, put } = openBook(t);
   const file = [
     'BEGIN:VCARD\nVERSION:3.0\nUID:1\nN:Bell;Ann;;;\nFN:Ann Bell\nORG:Acme;Research\nBDAY:1980-02-29\nEND:VCARD\n',
     'BEGIN:VCARD\nVERSION:2.1\nN:Young\nTEL;CELL:123\nEND:VCARD\n',
@@ -114,20 +110,16 @@ test('a file imported again adds nobody, and an export read elsewhere gives the 
   put('Typed; by hand', { fields: [{ kind: 'adr', label: 'Home', value: '1 High St, London' }] });
 
   const exported = await store.exportVcards(null);
-  const elsewhere = new Store(join(folder, 'other.db'));
-  try {
-    const book = elsewhere.contactBooks()[0]?.id ?? 0;
-    assert.deepEqual(await elsewhere.importVcards(book, exported), { found: 3, added: 3, updated: 0 });
-    const plain = (from: Store) =>
-      from.findContacts({ term: '', limit: 10 }).people.map((p) => ({ ...p, raw_vcard: null }));
-    assert.deepEqual(plain(elsewhere), plain(store));
-    assert.equal(await elsewhere.exportVcards(null), exported);
-  } finally {
-    elsewhere.close();
-  }
+  const { store: elsewhere, bookId: book } = openBook(t);
+  assert.deepEqual(await elsewhere.importVcards(book, exported), { found: 3, added: 3, updated: 0 });
+  const plain = (from: Store) =>
+    from.findContacts({ term: '', limit: 10 }).people.map((p) => ({ ...p, raw_vcard: null }));
+  assert.deepEqual(plain(elsewhere), plain(store));
+  assert.equal(await elsewhere.exportVcards(null), exported);
 });
 
-test('a newer card brings what changed there, and undoes nothing that was changed here', async () => {
+test('a newer card brings what changed there, and undoes nothing that was changed here', async (t) => {
+  const { store, bookId, put } = openBook(t);
   const card = (...lines: string[]) => `BEGIN:VCARD\nVERSION:3.0\nUID:ann\n${lines.join('\n')}\nEND:VCARD\n`;
   const first = card('FN:Ann Bell', 'N:Bell;Ann', 'ORG:Acme', 'TITLE:Baker', 'TEL:1', 'TEL:2', 'EMAIL:ann@example.org');
   await store.importVcards(bookId, first);
@@ -156,7 +148,8 @@ test('a newer card brings what changed there, and undoes nothing that was change
   }
 });
 
-test('of a large file with photographs, every card is read whole', async () => {
+test('of a large file with photographs, every card is read whole', async (t) => {
+  const { store, bookId } = openBook(t);
   const photo = ` ${'QUJD'.repeat(18)}\r\n`.repeat(1000);
   const cards = Array.from(
     { length: 40 },
