@@ -58,7 +58,9 @@ function cancelDate({ store }: Calendar, series: EventRow, date: number, sequenc
 export function callOff(calendar: Calendar, eventId: number, sequence: number): boolean {
   const { store, log } = calendar;
   const event = store.getEvent(eventId);
-  if (!event || cancelWhole(calendar, event, Math.max(sequence, event.sequence))) return false;
+  if (!event) return false;
+  const refused = store.transaction(() => cancelWhole(calendar, event, Math.max(sequence, event.sequence)));
+  if (refused) return false;
   log(`cancellation applied to ${event.uid}`);
   return true;
 }

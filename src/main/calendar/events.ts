@@ -143,9 +143,25 @@ function refuseBadTimes({ startsWall, endsWall }: { startsWall: Wall; endsWall: 
 }
 
 /** The dates left out of a series, as wall clocks in its own zone. */
-export function exclusionsOf({ exdates, tzid }: Pick<EventRow, 'exdates' | 'tzid'>): Wall[] {
+function exclusionsOf({ exdates, tzid }: Pick<EventRow, 'exdates' | 'tzid'>): Wall[] {
   return readExclusions(exdates).map((at) => wallOf(zonePartsAt(at, tzid ?? 'UTC')));
 }
+
+/** An event in the words of a calendar file. */
+export const asWritten = (event: EventRow) => ({
+  uid: event.uid,
+  sequence: event.sequence,
+  summary: event.summary,
+  location: event.location,
+  description: event.description,
+  startsWall: event.starts_wall,
+  endsWall: event.ends_wall,
+  tzid: event.tzid,
+  allDay: event.all_day === 1,
+  rrule: event.rrule,
+  exdates: exclusionsOf(event),
+  reminderMinutes: event.reminder_minutes,
+});
 
 /** When a series moves to another day, the dates left out of it move along, or they would come back. */
 function exclusionsMoved(stored: EventRow, { wall: startsWall, zone }: SeriesStart): Ms[] {

@@ -1,6 +1,6 @@
-import { calendarFile, fromFile, type Ms, parseIcsFeed, Refusal, type Store } from '@veltrane/desktop-core';
+import { calendarFile, fromFile, parseIcsFeed, Refusal, type Store } from '@veltrane/desktop-core';
 import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
-import { exclusionsOf } from './events.ts';
+import { asWritten } from './events.ts';
 import type { Calendar } from './index.ts';
 import { movedDates, occurrenceOn } from './series.ts';
 
@@ -37,18 +37,7 @@ export function fileForEvent({ store }: Calendar, id: number): EventFile {
   if (!event) throw new Refusal('NO_EVENT', 'That event is not here any more.');
   const { uid, summary, organiser } = event;
   const ics = calendarFile({
-    uid,
-    sequence: event.sequence,
-    summary,
-    location: event.location,
-    description: event.description,
-    startsWall: event.starts_wall,
-    endsWall: event.ends_wall,
-    tzid: event.tzid,
-    allDay: event.all_day === 1,
-    rrule: event.rrule,
-    exdates: exclusionsOf(event),
-    reminderMinutes: event.reminder_minutes,
+    ...asWritten(event),
     organiser: organiser ? { address: organiser } : null,
     status: event.status || 'CONFIRMED',
   });
@@ -69,11 +58,10 @@ function dropMovedBack(store: Store, id: number): void {
 export interface ImportOptions {
   /** Nothing: the first of the person's own. */
   calendarId?: number | null;
-  now?: Ms;
 }
 
 /** Events are known again by their uid, so that the same file, or a corrected one, doubles nothing. */
-export function importFile(calendar: Calendar, text: string, { calendarId, now }: ImportOptions): CalendarImportResult {
+export function importFile(calendar: Calendar, text: string, { calendarId }: ImportOptions): CalendarImportResult {
   const { store } = calendar;
   const file = parseIcsFeed(text);
   if (!file || file.events.length === 0) {
@@ -93,7 +81,6 @@ export function importFile(calendar: Calendar, text: string, { calendarId, now }
         // Guests may hold this number already.
         sequence: Math.max(event.sequence, held?.sequence ?? 0),
         calendarId: held?.calendar_id ?? target,
-        ...(now === undefined ? {} : { now }),
       });
       if (held) dropMovedBack(store, id);
       written += 1;

@@ -9,7 +9,7 @@ import {
   type Store,
 } from '@veltrane/desktop-core';
 import type { InvitationState } from '../../bridge/operations/calendar.ts';
-import { exclusionsOf } from './events.ts';
+import { asWritten } from './events.ts';
 import type { Calendar, Meeting } from './index.ts';
 
 // What the guests of a meeting were last told. The record is of the meeting, never of one guest: nothing knows which
@@ -71,22 +71,7 @@ export function invitation(
   const sequence = state.told ? Math.max(event.sequence, Number(event.invited_sequence) + 1) : event.sequence;
   const { uid, summary } = event;
   const ics = inviteRequest(
-    {
-      uid,
-      sequence,
-      summary,
-      location: event.location,
-      description: event.description,
-      startsWall: event.starts_wall,
-      endsWall: event.ends_wall,
-      tzid: event.tzid,
-      allDay: event.all_day === 1,
-      rrule: event.rrule,
-      exdates: exclusionsOf(event),
-      reminderMinutes: event.reminder_minutes,
-      organiser: { name, address: from },
-      attendees,
-    },
+    { ...asWritten(event), sequence, organiser: { name, address: from }, attendees },
     { method },
   );
   return { uid, summary, sequence, ics, attendees };
@@ -127,7 +112,7 @@ export const recipients = (guests: { address: string }[], mine: string[]): strin
   guests.map(({ address }) => address).filter((address) => address && !isAmong(address, mine));
 
 /** Changes exactly when the guests have to answer anew. */
-export const whenOf = (event: EventRow): string =>
+const whenOf = (event: EventRow): string =>
   [event.starts_wall, event.ends_wall ?? '', event.tzid ?? '', event.rrule ?? '', event.all_day].join('|');
 
 function stateOf(event: Meeting): InvitationState {

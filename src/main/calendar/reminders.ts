@@ -2,8 +2,8 @@ import { type Ms, messageOf, type Occurrence, type Store } from '@veltrane/deskt
 import type { MeetingNotice } from '../desktop/notifier.ts';
 
 /** After a laptop wakes: a meeting that has just begun is worth a word, one well under way is not. */
-export const STILL_WORTH_SAYING_MINUTES = 5;
-export const FORGET_AFTER_MS = 24 * 60 * 60 * 1000;
+const STILL_WORTH_SAYING_MINUTES = 5;
+const FORGET_AFTER_MS = 24 * 60 * 60 * 1000;
 const MINUTE = 60_000;
 
 export interface RemindersOptions {

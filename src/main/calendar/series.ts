@@ -16,7 +16,7 @@ export const isFromOrganiser = ({ organiser }: EventRow, message: Pick<ParsedInv
 /** The organiser's number, where one was received: the person's own saves raise the other. */
 export const versionOf = ({ received_sequence, sequence }: EventRow): number => received_sequence ?? sequence;
 
-export interface MovedDate {
+interface MovedDate {
   id: number;
   uid: string;
   /** When that date of the series would have begun. */

@@ -68,7 +68,7 @@ const unfit = (code: UnfitFeed['code'], why: string): UnfitFeed => ({ kind: 'unf
 const NOT_A_CALENDAR = unfit('NOT_A_CALENDAR', 'that address did not answer with a calendar.');
 
 /** A file may hold several calendars, one after the other: the last one must have its end. */
-export function looksComplete(text: string): boolean {
+function looksComplete(text: string): boolean {
   const marks = text.match(/^(?:BEGIN|END):VCALENDAR[ \t]*\r?$/gim) ?? [];
   return /^END/i.test(marks.at(-1) ?? '');
 }

@@ -201,7 +201,7 @@ export function noteServerFlag(store: Store, key: MessageKey, flag: string, on: 
 }
 
 /** Notes the marks of the rows that `where` names, for when the same messages come back under other numbers. */
-export function keepMarks(store: Store, where: string, values: (string | number)[]): RunResult {
+function keepMarks(store: Store, where: string, values: (string | number)[]): RunResult {
   const now = Date.now();
   store.sql('DELETE FROM kept_marks WHERE noted_at < ?').run(now - MARKS_KEPT_MS);
   return store
