@@ -197,8 +197,13 @@ test('the right-click menu acts on the row that was pointed at, wherever it is b
   assert.equal(await live.run(({ $ }) => $('sync-line').textContent), 'Moved to Trash.');
 
   // Without a press the place counts, as it does for whoever sends actions directly.
-  await pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 1, inBin: false } });
-  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
+  await live.run(({ markDone, items, openThread }) => items[0] && Promise.all([markDone(items[0]), openThread(1)]));
+  await live.until(({ $ }, words) => $('undo-text').textContent === words, 'Done: Just in');
+  const [, third] = await subjects(live);
+  await pushed(live, 'vtr:context-action', { action: 'msg:delete', hint: { kind: 'message', index: 0, inBin: false } });
+  await live.until(({ currentSubject }, next) => currentSubject() === next, third);
+  assert.ok(!(await subjects(live)).includes(first ?? ''));
+  assert.equal(await live.run(({ $ }) => $('undo').hidden), true, 'the deed before is past');
 });
 
 test('a folder gets the name that was typed, and no place inside another by it', async () => {

@@ -3,30 +3,17 @@ import { call } from '../../kit/call.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
 import { tomorrowMorning } from '../../kit/times.ts';
-import { justTheAddress } from '../../kit/words.ts';
+import { justTheAddress, shortTime } from '../../kit/words.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
-import { refreshList } from '../list/refresh.ts';
-import { mailboxOnScreen } from '../on-screen.ts';
+import { deletesForGood, mailboxOnScreen } from '../on-screen.ts';
 import { printConversation } from '../printing.ts';
-import { refreshFolders } from '../rail/folders.ts';
 import { acctOf } from '../row-keys.ts';
 import type { Row } from '../state.ts';
-import { deleteForGood } from '../triage/deleting.ts';
+import { deleteConversation, deleteForGood } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
-import { markDone, muteConversation } from '../triage/triage.ts';
-
-const redrawList = (): Promise<void> => refreshList().catch(() => {});
-
-/** Does one thing and redraws, whether or not it worked. */
-async function change(request: () => Promise<unknown>, failed: string): Promise<void> {
-  try {
-    await request();
-  } catch (failure) {
-    wentWrong(failed, failure);
-  }
-  await redrawList();
-}
+import { toggleStar } from '../triage/stars.ts';
+import { fileAway, markDone, muteConversation } from '../triage/triage.ts';
 
 async function copyMessage(row: Row): Promise<void> {
   const message = await call(vtr.openMessage(acctOf(row), row)).catch(() => null);
@@ -46,18 +33,9 @@ async function saveMessage(row: Row): Promise<void> {
   }
 }
 
-async function moveToTrash(row: Row): Promise<void> {
-  try {
-    const { moved, trash } = await call(vtr.deleteThread(acctOf(row), row.threadId));
-    said(moved > 0 ? `Moved to ${trash}.` : 'Nothing was moved.');
-  } catch (failure) {
-    wentWrong('Could not move that message.', failure);
-  }
-  await Promise.all([redrawList(), refreshFolders().catch(() => {})]);
-}
-
+/** `inBin` is what the menu said. By now the mail server may have lost the conversation, and Delete would be final. */
 async function deleteRow(row: Row, inBin: boolean): Promise<void> {
-  if (!inBin) return moveToTrash(row);
+  if (!inBin && !deletesForGood(row)) return deleteConversation(row);
   const here = mailboxOnScreen();
   const sure = await confirmFor('Delete this conversation for good?', 'Delete');
   if (sure && mailboxOnScreen() === here) await deleteForGood(row);
@@ -83,10 +61,15 @@ export const MESSAGE_ACTIONS: Record<string, (row: Row, inBin: boolean) => unkno
   forward: forwardFrom,
   done: markDone,
   unread: (row) => markThread(row, false),
-  star: (row) =>
-    change(() => call(vtr.setStarred(acctOf(row), row.threadId, !row.starred)), 'Could not change that star.'),
-  snooze: (row) =>
-    change(() => call(vtr.snooze(acctOf(row), row.threadId, tomorrowMorning())), 'Could not put that away.'),
+  star: toggleStar,
+  snooze: (row) => {
+    const until = tomorrowMorning();
+    return fileAway(row, {
+      ask: (account, threadId) => vtr.snooze(account, threadId, until),
+      failed: 'Could not put that away.',
+      tell: () => said(`Put away until ${shortTime(until)}.`),
+    });
+  },
   mute: (row) => muteConversation(row, true),
   move: openMove,
   delete: deleteRow,
