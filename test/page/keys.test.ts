@@ -20,9 +20,14 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
     live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 
   await live.until(({ $ }) => document.activeElement === $('list'));
-  for (const pane of ['#reader', '#folder-list', '#list']) {
-    await live.press('F6');
-    await live.until((_page, wanted) => document.activeElement?.closest(wanted), pane);
+  for (const [key, place] of [
+    ['F6', '#reader'],
+    ['F6', '.rail-item.on'],
+    ['Down', '[data-state="theirs"]'],
+    ['F6', '#list .msg'],
+  ] as const) {
+    await live.press(key);
+    await live.until((_page, wanted) => document.activeElement?.closest(wanted), place);
   }
   await live.press('Down');
   await live.until(() => document.activeElement?.matches('[data-index="1"]'));

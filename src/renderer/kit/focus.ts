@@ -18,6 +18,7 @@ const homePane = (): HTMLElement | undefined =>
 export function landingIn(pane: HTMLElement): HTMLElement {
   const stops = tabStops(pane).filter((stop) => stop !== pane && stop.tagName !== 'SUMMARY');
   return (
+    stops.find(({ ariaSelected }) => ariaSelected === 'true') ??
     stops.find(({ ariaCurrent }) => ariaCurrent === 'true') ??
     stops.find((stop) => stop.hasAttribute('tabindex')) ??
     stops[0] ??

@@ -13,6 +13,7 @@ import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
 import { isTypingOn, typingBegins, typingEnds } from '../typing-on.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
+import { stepRail } from './panes.ts';
 
 const writesHere = (element: Element | null): boolean =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea, select'));
@@ -52,7 +53,8 @@ function pageKey(event: KeyboardEvent): void {
     closeTopCard();
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
     // The row that holds the keyboard, whatever the key was sent to.
-    if (!writesHere(at) && stepFocus(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
+    const by = key === 'ArrowDown' ? 1 : -1;
+    if (!writesHere(at) && (stepFocus(by) || stepRail(by))) event.preventDefault();
   }
 }
 

@@ -1,5 +1,6 @@
 import { $ } from '../../kit/elements.ts';
 import { landingIn } from '../../kit/focus.ts';
+import { tabStops } from '../../kit/tab-stops.ts';
 import { undoable } from '../undo.ts';
 
 /** In reading order, which is not the order of the markup when the reader lies below. */
@@ -25,4 +26,12 @@ export function stepPane(by: 1 | -1): void {
   const pane = here === -1 ? panes[0] : panes.at((here + by) % panes.length);
   if (!pane) return;
   landingIn(pane).focus();
+}
+
+/** Moves along the lists and folders of the rail. False when the keyboard is on none of them. */
+export function stepRail(by: 1 | -1): boolean {
+  const entries = tabStops($('folder-list')).filter((stop) => stop.matches('.rail-item'));
+  const here = entries.findIndex((entry) => entry.matches(':focus'));
+  if (here !== -1) entries[here + by]?.focus();
+  return here !== -1;
 }

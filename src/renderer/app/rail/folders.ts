@@ -4,6 +4,7 @@ import { $, icon, make } from '../../kit/elements.ts';
 import { folderLabel } from '../../kit/folder-names.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
+import { markEntry } from './rail.ts';
 
 /** The folders on screen, to leave them alone when nothing changed: the pointer or a drag may be over one. */
 let drawnFolders = '';
@@ -56,6 +57,6 @@ function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {
   entry.title = name;
   entry.dataset.folder = name;
   if (kind) entry.dataset.kind = kind;
-  entry.classList.toggle('on', localView === null && name === folder);
+  markEntry(entry, localView === null && name === folder);
   return entry;
 }

@@ -1,6 +1,7 @@
 import { $, icon, make } from '../../kit/elements.ts';
 import { accountId, accounts, unified } from '../state.ts';
 import { paintMailboxAlert } from './mailbox-alert.ts';
+import { markEntry } from './rail.ts';
 import { paintSessionNote } from './session-note.ts';
 
 /** Redraws the rail's mailboxes, the mailbox alert and the session note from `accounts`. */
@@ -24,7 +25,8 @@ export function paintAccounts(): void {
 }
 
 function mailboxEntry(iconName: string, label: string, on: boolean): HTMLButtonElement {
-  const entry = make('button', on ? 'rail-item on' : 'rail-item', icon(iconName), make('span', 'rail-label', label));
+  const entry = make('button', 'rail-item', icon(iconName), make('span', 'rail-label', label));
+  markEntry(entry, on);
   entry.type = 'button';
   entry.title = label;
   return entry;
