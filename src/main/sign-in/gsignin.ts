@@ -1,22 +1,14 @@
+import { pageFailed, WaitingSignIn } from './browser-page.ts';
 import {
-  addressIn,
-  askToken,
-  claimsFor,
   type KeyRenewal,
-  keyFrom,
   type Provider,
-  pageFailed,
-  postForm,
   type RenewalAsk,
   type Said,
   type SignInAsk,
   SignInError,
   type SignInGrant,
-  type SignInPage,
-  textIn,
-  WAIT_MS,
-  WaitingSignIn,
 } from './browser-signin.ts';
+import { addressIn, askToken, claimsFor, keyFrom, postForm, textIn } from './token-endpoint.ts';
 
 export const AUTH_URL = 'https://accounts.google.com/o/oauth2/v2/auth';
 export const TOKEN_URL = 'https://oauth2.googleapis.com/token';
@@ -93,28 +85,25 @@ interface GoogleSignInAsk extends GoogleClient, SignInAsk {
 }
 
 export async function signIn(ask: GoogleSignInAsk): Promise<SignInGrant> {
-  const { clientId, clientSecret, loginHint = '', openPage, fetchImpl = fetch, now = Date.now } = ask;
+  const { clientId, clientSecret, loginHint, openPage, fetchImpl = fetch, now = Date.now } = ask;
   if (clientId === '' || clientSecret === '') throw new SignInError(SAY.NOT_READY);
-  const { code, redirectUri, verifier, nonce } = await waiting.askInBrowser({
+  const { fields, nonce } = await waiting.askInBrowser({
     provider: GOOGLE,
     hostName: '127.0.0.1',
-    timeoutMs: ask.timeoutMs ?? WAIT_MS,
+    timeoutMs: ask.timeoutMs,
     timedOut: SAY.TIMED_OUT,
     pageError,
+    clientId,
+    loginHint,
     openPage,
-    addressOf: (page) => authorizeUrl({ ...page, clientId, loginHint, authUrl: ask.authUrl ?? AUTH_URL }),
+    page: ask.authUrl ?? AUTH_URL,
+    // Offline access and consent are both needed for a refresh token: without consent, signing in again brings none.
+    query: { scope: SIGN_IN_SCOPES, access_type: 'offline', prompt: 'consent select_account' },
   });
   const answer = await askToken(GOOGLE, {
     url: ask.tokenUrl ?? TOKEN_URL,
     fetchImpl,
-    fields: {
-      code,
-      client_id: clientId,
-      client_secret: clientSecret,
-      redirect_uri: redirectUri,
-      grant_type: 'authorization_code',
-      code_verifier: verifier,
-    },
+    fields: { ...fields, client_secret: clientSecret },
   });
   if (!grantsMail(textIn(answer, 'scope'))) throw new SignInError(SAY.MAIL_UNTICKED);
   const key = keyFrom(answer, now(), '');
@@ -125,24 +114,6 @@ export async function signIn(ask: GoogleSignInAsk): Promise<SignInGrant> {
 
 /** False when no sign-in was waiting. */
 export const cancel = (): boolean => waiting.cancel();
-
-function authorizeUrl(page: SignInPage & { authUrl: string }): string {
-  const query = new URLSearchParams({
-    client_id: page.clientId,
-    redirect_uri: page.redirectUri,
-    response_type: 'code',
-    scope: SIGN_IN_SCOPES,
-    state: page.state,
-    nonce: page.nonce,
-    code_challenge: page.challenge,
-    code_challenge_method: 'S256',
-    // Both are needed for a refresh token: without the second, signing in again brings none.
-    access_type: 'offline',
-    prompt: 'consent select_account',
-    ...(page.loginHint !== '' && { login_hint: page.loginHint }),
-  });
-  return `${page.authUrl}?${query}`;
-}
 
 function pageError(error: string, description: string): Said {
   if (error === 'access_denied') return SAY.DECLINED;

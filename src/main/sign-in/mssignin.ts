@@ -1,22 +1,15 @@
 import { MICROSOFT_AUTHORITY, MICROSOFT_LOGIN, MICROSOFT_WORK_AUTHORITY } from '../config.ts';
+import { pageFailed, WaitingSignIn } from './browser-page.ts';
 import {
-  addressIn,
-  askToken,
-  claimsFor,
   type KeyRenewal,
-  keyFrom,
   type Provider,
-  pageFailed,
   type RenewalAsk,
   type Said,
   type SignInAsk,
   SignInError,
   type SignInGrant,
-  type SignInPage,
-  textIn,
-  WAIT_MS,
-  WaitingSignIn,
 } from './browser-signin.ts';
+import { addressIn, askToken, claimsFor, keyFrom, textIn } from './token-endpoint.ts';
 
 export const LOGIN = MICROSOFT_LOGIN;
 /** The directory that every personal account signs in to. */
@@ -104,30 +97,27 @@ interface MicrosoftSignInAsk extends SignInAsk {
 }
 
 export async function signIn(ask: MicrosoftSignInAsk): Promise<SignInGrant> {
-  const { clientId, loginHint = '', openPage, work = false, fetchImpl = fetch, now = Date.now } = ask;
+  const { clientId, loginHint, openPage, work = false, fetchImpl = fetch, now = Date.now } = ask;
   const authority = ask.authority || (work ? MICROSOFT_WORK_AUTHORITY : MICROSOFT_AUTHORITY);
   if (clientId === '') throw new SignInError(SAY.NOT_READY);
-  const { code, redirectUri, verifier, nonce } = await waiting.askInBrowser({
+  const { fields, nonce } = await waiting.askInBrowser({
     provider: MICROSOFT,
     // Microsoft ignores the port of this name alone, so one registered address fits every sign-in.
     hostName: 'localhost',
-    timeoutMs: ask.timeoutMs ?? WAIT_MS,
+    timeoutMs: ask.timeoutMs,
     timedOut: work ? withApprovalLink(SAY.TIMED_OUT_WORK, clientId) : SAY.TIMED_OUT,
     pageError: (error, description) => pageError(error, description, { work, clientId }),
+    clientId,
+    loginHint,
     openPage,
-    addressOf: (page) => authorizeUrl({ ...page, authority, clientId, loginHint }),
+    page: `${authority}/oauth2/v2.0/authorize`,
+    // Without the prompt, a browser that is signed in to another account would sign that one in without asking.
+    query: { scope: SIGN_IN_SCOPES, response_mode: 'query', prompt: 'select_account' },
   });
   const answer = await askToken(MICROSOFT, {
     url: `${authority}/oauth2/v2.0/token`,
     fetchImpl,
-    fields: {
-      client_id: clientId,
-      grant_type: 'authorization_code',
-      code,
-      redirect_uri: redirectUri,
-      code_verifier: verifier,
-      scope: SIGN_IN_SCOPES,
-    },
+    fields: { ...fields, scope: SIGN_IN_SCOPES },
   });
   const key = keyFrom(answer, now(), '');
   const account = pickedAccount(textIn(answer, 'id_token'), { clientId, nonce, now: now() }, work);
@@ -137,24 +127,6 @@ export async function signIn(ask: MicrosoftSignInAsk): Promise<SignInGrant> {
 
 /** False when no sign-in was waiting. */
 export const cancel = (): boolean => waiting.cancel();
-
-function authorizeUrl(page: SignInPage & { authority: string }): string {
-  const query = new URLSearchParams({
-    client_id: page.clientId,
-    response_type: 'code',
-    redirect_uri: page.redirectUri,
-    response_mode: 'query',
-    scope: SIGN_IN_SCOPES,
-    state: page.state,
-    nonce: page.nonce,
-    code_challenge: page.challenge,
-    code_challenge_method: 'S256',
-    // Else a browser that is signed in to another account would sign that one in without asking.
-    prompt: 'select_account',
-    ...(page.loginHint !== '' && { login_hint: page.loginHint }),
-  });
-  return `${page.authority}/oauth2/v2.0/authorize?${query}`;
-}
 
 /** Microsoft's words for a company that has to approve the program first. */
 const NEEDS_APPROVAL = /AADSTS(?:90094|90093|900941|900981)(?!\d)/;
