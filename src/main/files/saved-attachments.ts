@@ -38,13 +38,12 @@ export async function saveAllAttachments(
 ): Promise<AttachmentsSaved> {
   const attachments = (await mailbox.open(accountId, message))?.attachments ?? [];
   if (attachments.length === 0) return { saved: 0, reason: 'There is nothing attached to this message.' };
-  const { canceled, filePaths } = await askForFiles({
+  const [into] = await askForFiles({
     title: 'Save all attachments into…',
     buttonLabel: 'Save here',
     properties: ['openDirectory', 'createDirectory'],
   });
-  const [into] = filePaths;
-  if (canceled || !into) return { saved: 0, cancelled: true };
+  if (!into) return { saved: 0, cancelled: true };
 
   let saved = 0;
   for (const { index } of attachments) {

@@ -31,13 +31,12 @@ export const addressBookHandlers: HandlersOf<AddressBookOperations> = {
     }),
 
   async importContacts(bookId, asker) {
-    const { canceled, filePaths } = await askForFiles({
+    const [file] = await askForFiles({
       title: 'Import contacts',
       filters: [{ name: 'Contacts', extensions: ['vcf', 'vcard'] }],
       properties: ['openFile', 'dontAddToRecent'],
     });
-    const [file] = filePaths;
-    if (canceled || !file) return { cancelled: true };
+    if (!file) return { cancelled: true };
     return built('contacts').importText(bookId, await readFile(file), progressTo(asker));
   },
   async exportContacts(bookId, asker) {

@@ -36,13 +36,12 @@ export const calendarHandlers: HandlersOf<CalendarOperations> = {
     return { saved: true, path, summary };
   },
   async importCalendar() {
-    const { canceled, filePaths } = await askForFiles({
+    const [file] = await askForFiles({
       title: 'Open a calendar file',
       filters: [{ name: 'Calendar', extensions: ['ics', 'ical', 'ifb'] }],
       properties: ['openFile', 'dontAddToRecent'],
     });
-    const [file] = filePaths;
-    if (canceled || !file) return { cancelled: true };
+    if (!file) return { cancelled: true };
     return built('calendar').importFile(await readFile(file, 'utf8'));
   },
 

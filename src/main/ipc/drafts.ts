@@ -1,7 +1,7 @@
 import type { DraftOperations } from '../../bridge/operations/drafts.ts';
 import * as attach from '../files/attach.ts';
-import { pickAttachments } from '../files/pick-attachments.ts';
 import { built } from '../frame.ts';
+import { askForFiles } from '../windows/file-dialogs.ts';
 import type { HandlersOf } from './handlers.ts';
 
 export const draftHandlers: HandlersOf<DraftOperations> = {
@@ -17,8 +17,12 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   restoreDraft: (accountId) => built('drafts').restore({ accountId }),
 
   async pickAttachments() {
-    const files = await pickAttachments();
-    return { files, room: attach.room() };
+    const picked = await askForFiles({
+      title: 'Attach files',
+      buttonLabel: 'Attach',
+      properties: ['openFile', 'multiSelections', 'dontAddToRecent'],
+    });
+    return { files: attach.adopt(picked), room: attach.room() };
   },
   attachDropped: (paths) => ({ files: attach.adopt(paths) }),
   attachPasted: (items) => ({ files: items.map(attach.adoptBytes) }),

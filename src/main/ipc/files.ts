@@ -37,14 +37,13 @@ export const fileHandlers: HandlersOf<FileOperations> = {
     return { saved: true, ...(await built('mailbox').exportFolder(accountId, folder, path)) };
   },
   async importMail(accountId, folder) {
-    const { canceled, filePaths } = await askForFiles({
+    const [file] = await askForFiles({
       title: 'Import mail from a file',
       buttonLabel: 'Import',
       filters: [{ name: 'Saved mail', extensions: ['mbox', 'eml', 'txt'] }],
       properties: ['openFile', 'dontAddToRecent'],
     });
-    const [file] = filePaths;
-    if (canceled || !file) return { imported: 0, cancelled: true };
+    if (!file) return { imported: 0, cancelled: true };
     return built('mailbox').importFile(accountId, folder, file);
   },
 };

@@ -38,13 +38,12 @@ export const setupHandlers: HandlersOf<SetupOperations> = {
   },
   async bringSetupBack() {
     if (CHECKING) return { brought: false, why: 'Nothing is brought back while a check runs behind the screen.' };
-    const { canceled, filePaths } = await askForFiles({
+    const [path] = await askForFiles({
       title: 'Bring back your Mail setup',
       filters,
       properties: ['openFile'],
     });
-    const [path] = filePaths;
-    if (canceled || !path) return { brought: false };
+    if (!path) return { brought: false };
     if ((await stat(path)).size > LARGEST_FILE) {
       throw new Refusal('TOO_BIG', 'That file is too big to be a Mail setup.');
     }

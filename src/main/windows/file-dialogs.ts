@@ -3,12 +3,14 @@ import { frame } from '../frame.ts';
 
 type OpenOptions = Parameters<typeof dialog.showOpenDialog>[0];
 
-/** Over the main window, also when a message window's page asked. */
-export function askForFiles(options: OpenOptions): ReturnType<typeof dialog.showOpenDialog> {
+/** What the person picked; nothing when they thought better of it. Over the main window, whichever page asked. */
+export async function askForFiles(options: OpenOptions): Promise<string[]> {
   const { mainWindow } = frame;
-  return mainWindow && !mainWindow.isDestroyed()
-    ? dialog.showOpenDialog(mainWindow, options)
-    : dialog.showOpenDialog(options);
+  const { canceled, filePaths } =
+    mainWindow && !mainWindow.isDestroyed()
+      ? await dialog.showOpenDialog(mainWindow, options)
+      : await dialog.showOpenDialog(options);
+  return canceled ? [] : filePaths;
 }
 
 type SaveOptions = Parameters<typeof dialog.showSaveDialog>[0];
