@@ -140,6 +140,8 @@ test('a message is read, starred, moved and found again under its new number', a
       uids: [7],
       uidvalidity: 1001,
     });
+    const again = await client.moveMessage('INBOX', 1, 'Archive', NUMBERED);
+    assert.equal(again.moved, false, 'it is there no more');
     const [other] = imap.folder('INBOX').messages;
     assert.deepEqual([other?.uid, [...(other?.flags ?? [])]], [2, ['\\Deleted']]);
   }

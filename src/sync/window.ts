@@ -5,7 +5,7 @@ import { ImapError } from './refusals.ts';
 interface Wanted {
   /** The newest messages that are to be here. Null or 0: all. */
   limit: number | null | undefined;
-  /** How many to begin with instead, where a folder was held before under other numbers. */
+  /** How many were held before under other numbers: no fewer are to be here again. */
   heldBefore: number;
   /** How many more below those that are here. */
   more: number;
@@ -26,7 +26,7 @@ export async function lowerEnd(
   const kept = store.fetchedWindow({ accountId, folder });
   if (kept.lowest !== null && limit <= kept.depth && more === 0) return kept.lowest;
   const lowest = kept.lowest ?? store.lowestFetched({ accountId, folder, uidvalidity });
-  let wanted = (lowest === null && heldBefore) || limit;
+  let wanted = Math.max(limit, lowest === null ? heldBefore : 0);
   if (kept.lowest !== null) {
     // New mail has made the window deeper than it was measured: what is added lies below all of it.
     const inside = await client.uidsWithin(folder, [{ lo: kept.lowest, hi: uidnext }]);

@@ -61,6 +61,8 @@ test('a message leaves this computer only when the server has moved it, and come
   deliver();
   await fetch();
   mailbox.store.setDone({ accountId: 1, threadId: CONVERSATION, done: true });
+  imap.when(/STORE/, { refuse: 'Later' }, 1);
+  await mailbox.markThreadRead(1, CONVERSATION);
   imap.when(/^UID MOVE 3 /, { refuse: 'Not this one' }, 1);
 
   await assert.rejects(mailbox.deleteThread(1, CONVERSATION), { code: 'MOVE_REFUSED' });
@@ -72,7 +74,7 @@ test('a message leaves this computer only when the server has moved it, and come
   await fetch();
   assert.deepEqual(held(), ['Papierkorb 1', 'Papierkorb 2', 'INBOX 3', 'Papierkorb 4']);
   const settled = mailbox.store.threadMessages({ accountId: 1, threadId: CONVERSATION });
-  assert.ok(settled.every(({ done_at }) => done_at !== null));
+  assert.ok(settled.every(({ done_at, flags }) => done_at !== null && flags.includes('Seen')));
   assert.equal(mailbox.folderKind(1, 'Papierkorb'), 'trash');
 
   assert.deepEqual(await mailbox.moveThread(1, CONVERSATION, ' Archive '), { moved: 3, folder: 'Archive' });

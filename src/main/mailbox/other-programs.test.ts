@@ -165,6 +165,16 @@ test('a folder numbered afresh comes back as deep as it was and as nothing new, 
   assert.equal(known(), 52);
 });
 
+test('a small folder numbered afresh comes whole, also when as much is new as was held', async (t) => {
+  const { imap, deliver, fetch, held } = await setUp(t);
+  for (const name of ['old-1', 'old-2']) deliver(name);
+  await fetch();
+  imap.renumber('INBOX');
+  for (const name of ['new-1', 'new-2']) deliver(name);
+  await fetch();
+  assert.deepEqual(held(), ['new-1 INBOX', 'new-2 INBOX', 'old-1 INBOX', 'old-2 INBOX']);
+});
+
 test('a folder that the phone renames keeps its marks and its place among the chosen; a deleted one is kept here', async (t) => {
   const { mailbox, imap, store, deliver, fetch, waiting, held } = await setUp(t);
   for (const name of ['Work', 'Old', 'Other']) {

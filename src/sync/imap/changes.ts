@@ -9,13 +9,14 @@ export interface Numbering {
 }
 
 export interface Moved {
-  /** False when the message was no longer there. A server without UIDPLUS does not tell. */
+  /** False when the message was no longer there. */
   moved: boolean;
   /** The message's number in its new folder, where the server tells it. */
   uid: number | null;
   uidvalidity: number | null;
 }
 
+const NOT_THERE: Moved = { moved: false, uid: null, uidvalidity: null };
 const SEEN = '\\Seen';
 const BY_UID = { uid: true };
 
@@ -84,18 +85,24 @@ export async function moveMessage(
 ): Promise<Moved> {
   await connection.openForChange(folder, uidvalidity);
   const message = `Your mail server would not move that message to ${target}.`;
-  const moved = await connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], async (library) => {
+  return connection.demand(['MOVE_FAILED', message], ['MOVE_REFUSED', message], async (library) => {
+    // RFC 6851 section 4.3: moving what is not there succeeds. Only the missing COPYUID gives it away, where there is one.
+    const tells = library.capabilities.has('UIDPLUS');
+    const found = tells || (await library.search({ uid: String(uid) }, BY_UID));
+    if (!found) return false;
+    if (found !== true && found.length === 0) return NOT_THERE;
     const answer = library.capabilities.has('MOVE')
       ? await library.messageMove(String(uid), target, BY_UID)
       : await copyAndRemove(connection, library, uid, target);
-    // RFC 6851 section 4.3: moving what is not there succeeds. Only the missing COPYUID gives it away.
-    return answer && { ...answer, wasThere: answer.uidMap !== undefined || !library.capabilities.has('UIDPLUS') };
+    if (!answer) return false;
+    const { uidMap, uidValidity } = answer;
+    if (tells && !uidMap) return NOT_THERE;
+    return {
+      moved: true,
+      uid: uidMap?.get(uid) ?? null,
+      uidvalidity: uidValidity === undefined ? null : Number(uidValidity),
+    };
   });
-  return {
-    moved: moved.wasThere,
-    uid: moved.uidMap?.get(uid) ?? null,
-    uidvalidity: moved.uidValidity === undefined ? null : Number(moved.uidValidity),
-  };
 }
 
 /**

@@ -7,6 +7,7 @@ import { ownAddresses } from './accounts.ts';
 import { settleIfMany } from './conversations.ts';
 import { isFlagged, withFlag } from './flags.ts';
 import type { Store } from './index.ts';
+import { withServerFlags } from './marks.ts';
 import { joinConversation, messageIds } from './threading.ts';
 
 export interface MessageRow {
@@ -82,6 +83,8 @@ const AT_KEY = 'account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?';
 
 /** What was done with a message here, and when it came: it goes with the message wherever the server files it. */
 interface Marks extends Pick<MessageRow, 'done_at' | 'starred' | 'snoozed_until'> {
+  flags?: string;
+  server_flags?: string | null;
   late?: 0 | 1;
   fetched_at: Ms | null;
 }
@@ -97,11 +100,13 @@ const INSERT = `
   INSERT OR FAIL INTO messages (
     account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, date_utc,
     flags, outbound, mailing_list, body_complete, blob_hash, has_attachment, calendar_uid, calendar_method, preview,
-    html, fetched_at, done_at, starred, snoozed_until, late
+    html, fetched_at, done_at, starred, snoozed_until, late,
+    server_flags
   ) VALUES (
     @accountId, @folder, @uidvalidity, @uid, @thread_id, @message_id, @refs, @subject, @from_addr, @to_addrs, @cc_addrs,
     @date_utc, COALESCE(@flags, '[]'), @outbound, @mailing_list, @body_complete, @blob_hash, @has_attachment,
-    @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until, @late
+    @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until, @late,
+    @server_flags
   )`;
 
 /**
@@ -137,7 +142,9 @@ export function putMessage(store: Store, m: PutMessage): void {
       store.sql(UPDATE).run({ ...key, ...content });
     }
     const rowid =
-      held ?? store.sql(INSERT).run({ ...key, ...content, late: 0, ...marksOfNew(store, m, content) }).lastInsertRowid;
+      held ??
+      store.sql(INSERT).run({ ...key, ...content, late: 0, server_flags: null, ...marksOfNew(store, m, content) })
+        .lastInsertRowid;
     replaceAbsent(store, Number(rowid));
   });
 }
@@ -207,8 +214,8 @@ function keepMarks(store: Store, where: string, values: (string | number)[]): Ru
   return store
     .sql(`
       INSERT INTO kept_marks
-        (account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, noted_at)
-      SELECT account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, ?
+        (account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, flags, server_flags, noted_at)
+      SELECT account_id, blob_hash, message_id, fetched_at, done_at, starred, snoozed_until, flags, server_flags, ?
       FROM messages WHERE ${where}`)
     .run(now, ...values);
 }
@@ -264,19 +271,20 @@ function arriveNow(store: Store, accountId: number, rowid: number): void {
 function takeKeptMarks(store: Store, accountId: number, content: Content): Marks | undefined {
   const kept = store
     .sql(`
-      SELECT rowid, fetched_at, done_at, starred, snoozed_until FROM kept_marks
+      SELECT rowid, fetched_at, done_at, starred, snoozed_until, flags, server_flags FROM kept_marks
       WHERE account_id = @accountId AND blob_hash = @blob_hash
       UNION ALL
-      SELECT rowid, fetched_at, done_at, starred, snoozed_until FROM kept_marks
+      SELECT rowid, fetched_at, done_at, starred, snoozed_until, flags, server_flags FROM kept_marks
       WHERE account_id = @accountId AND message_id = @message_id AND (blob_hash IS NULL OR @blob_hash IS NULL)
       LIMIT 1`)
     .get({ accountId, blob_hash: content.blob_hash, message_id: content.message_id }) as
-    | (Marks & { rowid: number })
+    | (Marks & { rowid: number; flags: string | null; server_flags: string | null })
     | undefined;
   if (!kept) return undefined;
-  const { rowid, ...marks } = kept;
+  const { rowid, flags, server_flags, ...marks } = kept;
   store.sql('DELETE FROM kept_marks WHERE rowid = ?').run(rowid);
-  return marks;
+  if (flags === null || content.flags === null) return marks;
+  return { ...marks, ...withServerFlags({ flags, server_flags, starred: marks.starred }, content.flags) };
 }
 
 /** Arrivals rise strictly, also when the clock is set back: whoever looks for new mail compares nothing else. */

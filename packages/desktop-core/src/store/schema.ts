@@ -447,6 +447,12 @@ const GONE_MAIL_COUNTED = `
   CREATE INDEX messages_absent ON messages (account_id, absent, folder, date_utc, uidvalidity, uid) WHERE absent > 0;
 `;
 
+/** So that a message that is moved stays as read as it was here, also where its server was never told. */
+const FLAGS_KEPT = `
+  ALTER TABLE kept_marks ADD COLUMN flags TEXT;
+  ALTER TABLE kept_marks ADD COLUMN server_flags TEXT;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -461,6 +467,7 @@ const MIGRATIONS: Migration[] = [
   LESS_WRITING,
   LATE_BODIES,
   GONE_MAIL_COUNTED,
+  FLAGS_KEPT,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
