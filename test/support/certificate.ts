@@ -13,7 +13,11 @@ export const SERVER_CERTIFICATE = {
   cert: readFileSync(join(FOLDER, 'server.pem')),
 };
 
+let trusted = false;
+
 /** Makes this process trust the test servers, and them alone beside the authorities that everybody trusts. */
 export function trustTestServers(): void {
+  if (trusted) return;
+  trusted = true;
   setDefaultCACertificates([...getCACertificates('default'), readFileSync(AUTHORITY_FILE, 'utf8')]);
 }

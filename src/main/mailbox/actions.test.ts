@@ -1,11 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+import { servedMailbox } from '../../../test/support/mailbox.ts';
 import { leaveList } from './actions.ts';
-
-trustTestServers();
 
 const CONVERSATION = '<root@example.net>';
 
@@ -19,15 +15,11 @@ interface Delivered {
 
 /** A mailbox whose server marks its own Trash and Junk, in words that tell nothing. */
 async function setUp(t: TestContext) {
-  const opened = testMailbox(t);
-  const { mailbox } = opened;
-  const imap = await FakeImap.start({ namespaces: '(("" "/")) (("user/" "/")) NIL' });
-  t.after(() => imap[Symbol.asyncDispose]());
+  const opened = await servedMailbox(t, { namespaces: '(("" "/")) (("user/" "/")) NIL' });
+  const { mailbox, imap } = opened;
   imap.addFolder('Papierkorb', { specialUse: '\\Trash' });
   imap.addFolder('Werbung', { specialUse: '\\Junk' });
   for (const folder of ['Sent', 'Archive']) imap.addFolder(folder);
-  leadTo(mailbox, imap);
-  mailbox.sessionOnly.set(1, 'secret');
   let count = 0;
   const deliver = ({
     from = 'Bob <bob@example.net>',
@@ -50,7 +42,7 @@ async function setUp(t: TestContext) {
       .prepare("SELECT folder || ' ' || subject FROM messages ORDER BY CAST(subject AS INTEGER)")
       .pluck()
       .all();
-  return { ...opened, imap, deliver, fetch, subjectsAt, held };
+  return { ...opened, deliver, fetch, subjectsAt, held };
 }
 
 test('a message leaves this computer only when the server has moved it, and comes back as what it was', async (t) => {

@@ -1,15 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { FakeSmtp } from '../../../test/support/fake-smtp.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+import { sendingMailbox, testMailbox } from '../../../test/support/mailbox.ts';
 import type { AwayChoice } from './away.ts';
-import { saveConfig } from './config.ts';
 import { Mailbox } from './index.ts';
 import type { SendRequest } from './send.ts';
-
-trustTestServers();
 
 const DAY = 86_400_000;
 const away: AwayChoice = { enabled: true, message: 'Back on Monday.', from: '', to: '', forwarding: null };
@@ -17,14 +11,8 @@ const forwarding = { enabled: true, to: 'me@elsewhere.example' };
 
 /** A mailbox whose mail arrives through its server, and what it sends by itself. */
 async function setUp(t: TestContext) {
-  const opened = testMailbox(t);
-  const { mailbox } = opened;
-  const [smtp, imap] = await Promise.all([FakeSmtp.start(), FakeImap.start()]);
-  t.after(() => Promise.all([smtp[Symbol.asyncDispose](), imap[Symbol.asyncDispose]()]));
-  imap.addFolder('Sent', { specialUse: '\\Sent' });
-  leadTo(mailbox, imap);
-  saveConfig(mailbox, 1, { smtpHost: 'localhost', smtpPort: smtp.port });
-  mailbox.sessionOnly.set(1, 'secret');
+  const opened = await sendingMailbox(t);
+  const { mailbox, imap } = opened;
   const sent: SendRequest[] = [];
   mailbox.send = (accountId, request) => {
     const { alongside, ...words } = request;
@@ -40,7 +28,7 @@ async function setUp(t: TestContext) {
     await mailbox.sync(1, { deep: true });
     return mailbox.autoSend(1, { now });
   };
-  return { ...opened, imap, smtp, sent, deliver, pass };
+  return { ...opened, sent, deliver, pass };
 }
 
 test('away, each person is answered once, and no list, no program and nothing unreadable at all', async (t) => {

@@ -1,26 +1,19 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
-
-trustTestServers();
+import { servedMailbox } from '../../../test/support/mailbox.ts';
 
 const mail = (name: string, more = '') =>
   `From: bob@example.net\r\nTo: ann@example.org\r\nSubject: ${name}\r\nMessage-ID: <${name}@example.net>\r\n${more}\r\nwords`;
 
 /** A mailbox that signs in, and its server with this many messages in the inbox. */
 async function setUp(t: TestContext, messages = 0) {
-  const opened = testMailbox(t);
-  const imap = await FakeImap.start();
-  t.after(() => imap[Symbol.asyncDispose]());
+  const opened = await servedMailbox(t);
+  const { mailbox, imap } = opened;
   for (let each = 1; each <= messages; each += 1) imap.deliver('INBOX', mail(`m${each}`));
-  const { mailbox } = opened;
-  const connections = leadTo(mailbox, imap);
-  for (const id of [1, 2]) mailbox.sessionOnly.set(id, 'secret');
+  mailbox.sessionOnly.set(2, 'secret');
   const held = (columns: string, where = '1') =>
     mailbox.store.db.prepare(`SELECT ${columns} FROM messages WHERE ${where} ORDER BY uid`).raw().all().flat();
-  return { ...opened, imap, connections, held };
+  return { ...opened, held };
 }
 
 const BUSY = { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0 };

@@ -4,19 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
-
-trustTestServers();
+import { servedMailbox } from '../../../test/support/mailbox.ts';
 
 async function setUp(t: TestContext) {
-  const opened = testMailbox(t);
-  const { mailbox } = opened;
-  const imap = await FakeImap.start();
-  t.after(() => imap[Symbol.asyncDispose]());
-  leadTo(mailbox, imap);
-  mailbox.sessionOnly.set(1, 'secret');
+  const opened = await servedMailbox(t);
+  const { mailbox, imap } = opened;
   const deliver = (folder: string, subject: string) => imap.deliver(folder, `Subject: ${subject}\r\n\r\nwords`);
   const fetch = () => mailbox.sync(1, { deep: true });
   const held = () =>
@@ -24,7 +16,7 @@ async function setUp(t: TestContext) {
       .prepare("SELECT folder || ' ' || subject FROM messages WHERE absent = 0 ORDER BY folder, subject")
       .pluck()
       .all();
-  return { ...opened, imap, deliver, fetch, held };
+  return { ...opened, deliver, fetch, held };
 }
 
 test('a renamed folder keeps its mail, the folders inside it and its place among the chosen', async (t) => {

@@ -1,24 +1,16 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap, type FakeMessage } from '../../../test/support/fake-imap.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
-
-trustTestServers();
+import type { FakeMessage } from '../../../test/support/fake-imap.ts';
+import { servedMailbox } from '../../../test/support/mailbox.ts';
 
 /** A mailbox and its server, on which a test plays the phone. */
 async function setUp(t: TestContext) {
-  const opened = testMailbox(t);
-  const { mailbox } = opened;
-  const imap = await FakeImap.start();
-  t.after(() => imap[Symbol.asyncDispose]());
-  leadTo(mailbox, imap);
-  mailbox.sessionOnly.set(1, 'secret');
+  const opened = await servedMailbox(t);
+  const { mailbox, imap } = opened;
   const { store } = mailbox;
   let minutes = 0;
   return {
     ...opened,
-    imap,
     store,
     deliver: (name: string, folder = 'INBOX', more: Partial<FakeMessage> = {}) => {
       minutes += 1;

@@ -1,34 +1,20 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { OutboxInvite } from '@veltrane/desktop-core';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { FakeSmtp } from '../../../test/support/fake-smtp.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+import { sendingMailbox } from '../../../test/support/mailbox.ts';
 import { composedMessage } from '../../bridge/operations/drafts.ts';
 import { sendComposed, takeBack } from '../drafts/handover.ts';
 import { Drafts } from '../drafts/index.ts';
 import * as attach from '../files/attach.ts';
 import { type PlainConfig, saveConfig } from './config.ts';
-import { keepCredential } from './keys.ts';
-
-trustTestServers();
 
 const OWN = 'ann@example.org';
 const HOUR_MS = 3_600_000;
 
-/** A mailbox with both its servers, set up as a person would have it. */
 async function setUp(t: TestContext, config: PlainConfig = {}) {
-  const opened = testMailbox(t);
-  const { mailbox } = opened;
-  const [smtp, imap] = await Promise.all([FakeSmtp.start(), FakeImap.start()]);
-  t.after(() => Promise.all([smtp[Symbol.asyncDispose](), imap[Symbol.asyncDispose]()]));
-  imap.addFolder('Sent', { specialUse: '\\Sent' });
-  leadTo(mailbox, imap);
-  saveConfig(mailbox, 1, { smtpHost: 'localhost', smtpPort: smtp.port, ...config });
-  keepCredential(mailbox, 1, config.auth ?? 'password', 'secret');
-  const states = () => mailbox.outbox(1).map(({ state }) => state);
-  return { ...opened, smtp, imap, states };
+  const opened = await sendingMailbox(t, config);
+  const states = () => opened.mailbox.outbox(1).map(({ state }) => state);
+  return { ...opened, states };
 }
 
 test('everybody gets the message, and nobody learns who was blind-copied', async (t) => {

@@ -1,25 +1,18 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { trustTestServers } from '../../../test/support/certificate.ts';
-import { FakeImap } from '../../../test/support/fake-imap.ts';
-import { leadTo, testMailbox } from '../../../test/support/mailbox.ts';
+import { servedMailbox } from '../../../test/support/mailbox.ts';
 import { serverCriteria } from './server-search.ts';
-
-trustTestServers();
 
 const mail = (name: string, more = '') =>
   `From: bob@example.net\r\nSubject: ${name}\r\nMessage-ID: <${name}@example.net>\r\n${more}\r\nwords about tea`;
 
 async function setUp(t: TestContext) {
-  const opened = testMailbox(t);
-  const imap = await FakeImap.start();
-  t.after(() => imap[Symbol.asyncDispose]());
-  leadTo(opened.mailbox, imap);
-  opened.mailbox.sessionOnly.set(1, 'secret');
+  const opened = await servedMailbox(t);
+  const { imap } = opened;
   const deliver = (count: number, folder = 'INBOX', from = 1) => {
     for (let each = from; each < from + count; each += 1) imap.deliver(folder, mail(`${folder}${each}`));
   };
-  return { ...opened, imap, deliver };
+  return { ...opened, deliver };
 }
 
 test('a typed query becomes what a server can be asked, and one word of it', () => {
