@@ -17,10 +17,9 @@ type View = readonly [name: string, show: (live: LivePage) => Promise<unknown>];
 /** Presses what this selector names. */
 const press = (selector: string) => (live: LivePage) => live.click(selector);
 
-/** Presses the row with this subject, and waits until its conversation is drawn. */
+/** Opens the conversation with this subject, and waits until it is drawn. */
 const open = (subject: string) => async (live: LivePage) => {
-  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
-  await live.run((page, wanted) => page.openThread(page.items.findIndex((row) => row.subject === wanted)), subject);
+  await live.read(subject);
   await live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
 };
 

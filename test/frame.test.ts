@@ -117,23 +117,19 @@ test('a page stays where it is, runs nothing foreign and reaches nothing but the
   // One came with the answer, one stands in the page's own head, which cannot name frame ancestors.
   assert.deepEqual(new Set(policies), new Set([CSP, CSP.replace(" frame-ancestors 'none';", '')]));
 
-  const opened = () =>
-    program.run(({ shell }) =>
-      (shell.testing?.log ?? []).filter(({ kind }) => kind === 'openExternal').map(({ url }) => String(url)),
-    );
   const click = (href: string) =>
     program.page(`Object.assign(document.createElement('a'), { href: ${JSON.stringify(href)} }).click()`);
   const address = await program.page('location.href');
   for (const href of ['file:///etc/passwd', 'data:text/html,hi', 'https://a.example/x', 'mailto:a@b.c']) {
     await click(href);
     // The next click would call off a navigation that is still being asked about.
-    if (/^(https|mailto)/.test(href)) await until(async () => (await opened()).includes(href), href);
+    if (/^(https|mailto)/.test(href)) await until(async () => (await program.opened()).includes(href), href);
     else await pause(200);
   }
   await program.page('void window.open("https://window.example/")');
-  await until(async () => (await opened()).length === 3, 'the window');
+  await until(async () => (await program.opened()).length === 3, 'the window');
   await pause(200);
-  assert.deepEqual(await opened(), ['https://a.example/x', 'mailto:a@b.c', 'https://window.example/']);
+  assert.deepEqual(await program.opened(), ['https://a.example/x', 'mailto:a@b.c', 'https://window.example/']);
   assert.equal(await program.page('location.href'), address);
 });
 

@@ -37,14 +37,10 @@ async function attach(live: LivePage, { address }: AiService): Promise<void> {
 
 /** Presses Connect, and answers what its page in the browser is handed to come back with. */
 async function connect(live: LivePage, product: string): Promise<string> {
-  const pages = () =>
-    live.program.run(({ shell }) =>
-      (shell.testing?.log ?? []).filter(({ kind }) => kind === 'openExternal').map(({ url }) => String(url)),
-    );
-  const before = (await pages()).length;
+  const before = (await live.program.opened()).length;
   await live.click(`#ai-connect-${product}`);
-  await until(async () => (await pages()).length > before, 'the page in the browser');
-  return new URL((await pages()).at(-1) ?? '').searchParams.get('state') ?? '';
+  await until(async () => (await live.program.opened()).length > before, 'the page in the browser');
+  return new URL((await live.program.opened()).at(-1) ?? '').searchParams.get('state') ?? '';
 }
 
 /** The browser opens a link of ours: the system starts the program once more with it. */
@@ -107,7 +103,7 @@ test('answers stand where they were asked for, as text, and can be reported', as
   await live.click('.rail-item[data-state="yours"]');
   await answered('.ai-today .ai-answer-text', 'waits for <b>you</b>.');
 
-  await live.run((page, subject) => page.openThread(page.items.findIndex((row) => row.subject === subject)), QUOTE);
+  await live.read(QUOTE);
   await live.until(({ $ }) => $('reader').querySelector('[data-action="summarise"]'));
   service.text = 'They agreed.';
   await live.click('[data-action="summarise"]');

@@ -36,11 +36,7 @@ test('from the welcome to an answer that lies in Sent', async () => {
   await live.until(({ $ }) => ['yours', 'theirs', 'none'].every((court) => Number($(`n-${court}`).textContent) > 0));
 
   const subject = 'Harbour site visit on Thursday';
-  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
-  await live.run(
-    ({ items, openThread }, wanted) => openThread(items.findIndex((row) => row.subject === wanted)),
-    subject,
-  );
+  await live.read(subject);
   await live.run(({ $ }) => $('reader').querySelector<HTMLElement>('[data-action=reply]')?.click());
   await live.until(({ $ }) => !$('composer').hidden);
   // What is quoted speaks of an attachment. That asks nothing.

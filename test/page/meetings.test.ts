@@ -72,10 +72,7 @@ END:VCALENDAR
 
 async function open(live: LivePage, subject: string): Promise<void> {
   await live.getMail();
-  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
-  await live.run(async ({ items, openThread }, wanted) => {
-    await openThread(items.findIndex((row) => row.subject === wanted));
-  }, subject);
+  await live.read(subject);
   await live.until((_page, wanted) => document.querySelector('.read-subj')?.textContent === wanted, subject);
   await live.until(() => document.querySelector('.invite button'));
 }

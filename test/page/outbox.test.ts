@@ -123,10 +123,7 @@ test('an answered conversation leaves the list once its answer has gone, and is 
   const subject = 'Keys to the boathouse';
   const isListed = () => live.run(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
   assert.equal(await isListed(), true);
-  await live.run(
-    ({ items, openThread }, wanted) => openThread(items.findIndex((row) => row.subject === wanted)),
-    subject,
-  );
+  await live.read(subject);
   await live.click('#reader [data-action="reply"]');
   await live.until(({ $ }) => !$('composer').hidden);
   await type(live, 'On Saturday, please.');

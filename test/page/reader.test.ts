@@ -15,20 +15,8 @@ async function arrive(live: LivePage, from: string, subject: string, body: strin
   await live.getMail();
 }
 
-async function open(live: LivePage, subject: string): Promise<void> {
-  await live.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
-  await live.run(async ({ items, openThread }, wanted) => {
-    await openThread(items.findIndex((row) => row.subject === wanted));
-  }, subject);
-}
-
 const wordsOf = (live: LivePage, selector: string): Promise<string[]> =>
   live.run((_page, wanted) => [...document.querySelectorAll(wanted)].map((each) => each.textContent), selector);
-
-const openedOutside = (live: LivePage): Promise<unknown[]> =>
-  live.program.run(({ shell }) =>
-    (shell.testing?.log ?? []).flatMap((entry) => ('url' in entry && entry.kind === 'openExternal' ? [entry.url] : [])),
-  );
 
 test('a hostile message runs nothing, asks nobody, and says where its links lead', async () => {
   let visits = 0;
@@ -54,7 +42,7 @@ test('a hostile message runs nothing, asks nobody, and says where its links lead
     <img src="${there}/pixel.gif?ann" alt="Bank"></body></html>`,
     'Content-Type: text/html\r\n',
   );
-  await open(live, 'Your account is closed');
+  await live.read('Your account is closed');
 
   const seen = await live.run(() => {
     const inside = [
@@ -85,7 +73,7 @@ test('a hostile message runs nothing, asks nobody, and says where its links lead
     for (const element of document.querySelectorAll<HTMLElement>('.read-body *')) element.click?.();
   });
   await live.until(() => document.querySelector('.img-bar')?.textContent === 'None of the images could be loaded.');
-  assert.deepEqual(await openedOutside(live), [`${there}/login`]);
+  assert.deepEqual(await live.program.opened(), [`${there}/login`]);
   assert.deepEqual(await live.run(() => [location.href, 'stolen' in globalThis]), [address, false]);
   assert.equal(visits, 0);
 });
@@ -94,7 +82,7 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
   await using live = await LivePage.withMail();
   await live.resize(1000, 520);
   const [first, last] = ['Harbour site visit on Thursday', 'Re: Quote for the workshop furniture'];
-  await Promise.all([open(live, first), open(live, last)]);
+  await Promise.all([live.read(first), live.read(last)]);
   assert.deepEqual(await wordsOf(live, '.read-subj'), [last]);
   assert.deepEqual(await wordsOf(live, '.read-msg .read-name'), ['Weber, Jonas', 'You', 'Weber, Jonas']);
   const unread = await live.run(({ items }) => items.filter((row) => row.unread).map((row) => row.subject));
@@ -112,7 +100,7 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
   );
 
   // Where nothing is unread, the newest message is what the person comes for.
-  await open(live, last);
+  await live.read(last);
   const isSeen = await live.run(() => {
     const newest = [...document.querySelectorAll('.read-name')].at(-1);
     const { x, y } = newest?.getBoundingClientRect() ?? { x: 0, y: 0 };
@@ -124,7 +112,7 @@ test('the conversation opened last is drawn alone, its middle folded, and is rea
 test('an answer goes to the message that is read, also when the next one has just arrived', async () => {
   await using live = await LivePage.withMail();
   await arrive(live, 'Bob <bob@x.example>', 'plan', 'words');
-  await open(live, 'plan');
+  await live.read('plan');
   await arrive(live, 'Eve <eve@x.example>', 'Re: plan', 'words', 'In-Reply-To: <plan@x.example>\r\n');
   await live.until(({ items }) => items.some(({ subject }) => subject === 'Re: plan'));
   await live.press('Control+R');
@@ -140,7 +128,7 @@ test('a message that cannot be read takes nothing with it, and leaves the conver
     let asked = 0;
     mailbox.open = (...given) => (++asked === 1 ? Promise.reject(new Error('The disk said no.')) : read(...given));
   });
-  await open(live, 'Re: Quote for the workshop furniture');
+  await live.read('Re: Quote for the workshop furniture');
   assert.deepEqual(await wordsOf(live, '.read-msg > .fine'), ['That message could not be read.']);
   assert.equal((await wordsOf(live, '.read-body')).length, 2);
   assert.equal(await live.run(({ items, openIndex }) => items[openIndex]?.unread), true);
@@ -168,7 +156,7 @@ test('what is pressed in an open conversation happens in its own mailbox, whiche
 
 test('the menu is worked by keys alone, and closes before anything behind it', async () => {
   await using live = await LivePage.withMail();
-  await open(live, 'Harbour site visit on Thursday');
+  await live.read('Harbour site visit on Thursday');
   await live.run(() => document.querySelector<HTMLElement>('#reader [data-action="more"]')?.focus());
   // A key is handed over, not waited for, and the menu first asks whether the conversation is muted.
   const leadsTo = async (key: string, word: string) => {
@@ -194,17 +182,17 @@ test('leaving a mailing list says first what will happen, and one Undo brings it
   for (const subject of ['Lamps', 'More lamps'])
     await arrive(live, 'Lamps <lamps@shop.example>', subject, 'Buy.', leave);
   await live.run(({ switchView }) => switchView('none'));
-  await open(live, 'Lamps');
+  await live.read('Lamps');
   await live.click('#reader [data-action="unsubscribe"]');
   assert.deepEqual(await wordsOf(live, '#leave-title, #leave-how, #leave-go'), [
     'Unsubscribe from Lamps?',
     'Their page opens in your browser to finish.',
     'Open their page',
   ]);
-  assert.deepEqual(await openedOutside(live), []);
+  assert.deepEqual(await live.program.opened(), []);
   await live.run(({ $ }) => $('leave-go').click());
   await live.until(({ $ }) => $('undo-text').textContent === '2 from lamps@shop.example marked Done');
-  assert.deepEqual(await openedOutside(live), ['https://lists.example/leave?ann']);
+  assert.deepEqual(await live.program.opened(), ['https://lists.example/leave?ann']);
   const listed = () => live.run(({ items }) => items.filter((row) => row.subject.endsWith('amps')).length);
   await until(async () => (await listed()) === 0);
   await live.run(({ $ }) => $('undo-btn').click());
@@ -220,7 +208,7 @@ test('an invitation is answered from its card, and a window of its own finds wha
   await live.run(({ neighbours }) => {
     neighbours.calendar = {} as never;
   });
-  await open(live, 'Invitation: Spring planning');
+  await live.read('Invitation: Spring planning');
   await live.until(() => document.querySelector('.invite'));
   const [card] = await wordsOf(live, '.invite');
   assert.equal(card, 'Spring planningMonday 15 March 2027, 13:00 to 14:00Room 41 invitedAcceptMaybeDecline');

@@ -181,6 +181,15 @@ export class LivePage implements AsyncDisposable {
     );
   }
 
+  /** Opens the conversation with this subject, once it is in the list. */
+  async read(subject: string): Promise<void> {
+    await this.until(({ items }, wanted) => items.some((row) => row.subject === wanted), subject);
+    await this.run(
+      ({ items, openThread }, wanted) => openThread(items.findIndex((row) => row.subject === wanted)),
+      subject,
+    );
+  }
+
   /** Loads the page anew, as the next start of the program does. */
   async reload(): Promise<void> {
     await this.run(() => {

@@ -113,6 +113,13 @@ export class Program implements AsyncDisposable {
     );
   }
 
+  /** The addresses that were handed to the person's browser or mail program. */
+  opened(): Promise<string[]> {
+    return this.run(({ shell }) =>
+      (shell.testing?.log ?? []).filter(({ kind }) => kind === 'openExternal').map(({ url }) => String(url)),
+    );
+  }
+
   /** Waits until the main window's page has loaded. */
   async loaded(): Promise<this> {
     const isLoaded = () => this.run(({ frame }) => frame.mainWindow !== null && frame.heldPushes === null);
