@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -12,6 +12,7 @@ import { BEHIND } from '../switches.ts';
 import { behindTheScreen } from '../windows/behind-the-screen.ts';
 import { refusePermissions, SHUT_IN } from '../windows/window.ts';
 import { fitted } from '../windows/work-area.ts';
+import { remove } from './remove.ts';
 
 /** A larger file is never shown, whatever its kind. */
 export const MAX_INLINE_BYTES = 25 * 1024 * 1024;
@@ -97,7 +98,7 @@ export function openPdf(
   window.removeMenu();
   // The viewer would put the file's own title there, or its name on disk.
   window.on('page-title-updated', (event) => event.preventDefault());
-  window.on('closed', () => discard(file));
+  window.on('closed', () => remove(file));
   // A look at a file ends like a card of the page, or like any other window.
   window.webContents.on('before-input-event', (_event, { type, key, control }) => {
     if (type === 'keyDown' && (key === 'Escape' || (control && key.toLowerCase() === 'w'))) window.close();
@@ -124,7 +125,7 @@ export function scratch(): string {
 
 /** Every window has closed. What cannot be removed now, the next start removes. */
 export function cleanup(): void {
-  if (used) discard(used);
+  if (used) remove(used);
   used = null;
 }
 
@@ -134,9 +135,9 @@ const LEGACY_DIR = /^vtr-mail-view-[A-Za-z0-9]{6}$/;
 /** Removes what a crashed run left. Only for the one copy that holds the lock: another's viewers may be reading. */
 export function sweep(temporary = tmpdir()): void {
   if (!app.hasSingleInstanceLock()) return;
-  discard(baseDir());
+  remove(baseDir());
   for (const entry of entriesOf(temporary)) {
-    if (entry.isDirectory() && LEGACY_DIR.test(entry.name)) discard(join(temporary, entry.name));
+    if (entry.isDirectory() && LEGACY_DIR.test(entry.name)) remove(join(temporary, entry.name));
   }
 }
 
@@ -145,13 +146,5 @@ function entriesOf(folder: string) {
     return readdirSync(folder, { withFileTypes: true });
   } catch {
     return [];
-  }
-}
-
-function discard(path: string): void {
-  try {
-    rmSync(path, { recursive: true, force: true });
-  } catch {
-    // Still open somewhere. The next start tries again.
   }
 }

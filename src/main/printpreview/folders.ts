@@ -1,6 +1,7 @@
-import { lstatSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { remove } from '../files/remove.ts';
 
 // The pages on show are copies of mail. They lie in the system's temporary folder, and only while their window is open.
 
@@ -55,13 +56,4 @@ function isLeftBehind(path: string, now: number): boolean {
   // Links are not followed: one of that name could lead anywhere.
   const found = lstatSync(path, { throwIfNoEntry: false });
   return found?.isDirectory() === true && now - found.mtimeMs >= SWEEP_AFTER_MS;
-}
-
-function remove(path: string): boolean {
-  try {
-    rmSync(path, { recursive: true, force: true });
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -13,6 +13,7 @@ import {
 } from '@veltrane/desktop-core';
 import type { UpdateStatus } from '../../bridge/operations/app.ts';
 import { manifestUrl, UPDATE_FIRST_CHECK_DELAY_MS, UPDATE_INTERVAL_MS, UPDATE_PUBLIC_KEY } from '../config.ts';
+import { remove } from '../files/remove.ts';
 import { CHECKING } from '../switches.ts';
 
 /** Every folder that an installer is fetched into begins so, and no other folder does. */
@@ -161,10 +162,10 @@ export class Updater {
       verifyPayload(await readFile(file), manifest);
       refuseWithdrawn();
     } catch (failure) {
-      removeFolder(dir);
+      remove(dir);
       throw failure;
     }
-    if (this.ready) removeFolder(this.ready.dir);
+    if (this.ready) remove(this.ready.dir);
     this.ready = { version: manifest.version, file, dir };
     return this.ready;
   }
@@ -183,7 +184,7 @@ export class Updater {
   withdraw(): void {
     this.found = null;
     this.#told = null;
-    if (this.ready) removeFolder(this.ready.dir);
+    if (this.ready) remove(this.ready.dir);
     this.ready = null;
   }
 
@@ -195,7 +196,7 @@ export class Updater {
         .filter((entry) => entry.isDirectory() && entry.name.startsWith(DOWNLOAD_PREFIX))
         .map(({ name }) => resolve(this.tempDir, name))
         .filter((folder) => !wanted.includes(folder.toLowerCase()))
-        .filter(removeFolder).length;
+        .filter(remove).length;
     } catch {
       return 0;
     }
@@ -204,16 +205,6 @@ export class Updater {
   status(): UpdateStatus {
     const { currentVersion, platform, enabled, last, found } = this;
     return { currentVersion, platform, enabled, ...last, found: found?.version ?? null };
-  }
-}
-
-/** False while something in it is in use. The next start tries again. */
-function removeFolder(folder: string): boolean {
-  try {
-    rmSync(folder, { recursive: true, force: true });
-    return true;
-  } catch {
-    return false;
   }
 }
 
