@@ -70,6 +70,26 @@ test('the topmost card has the keyboard: Tab goes round in it, and Escape closes
   await live.until(({ $ }) => $('c-to', HTMLTextAreaElement).value === 'x');
 });
 
+test('Escape asks before it closes a card whose words would be lost, and no other', async () => {
+  await using live = await LivePage.withMail();
+  const isOpen = () => live.run(({ $ }) => !$('event-editor').hidden);
+  await live.click('[data-view="calendar"]');
+  for (const words of ['', 'Dentist']) {
+    await live.click('#cal-new');
+    await live.until(({ $ }) => document.activeElement === $('ev-summary'));
+    for (const letter of words) await live.press(letter);
+    await live.press('Escape');
+    assert.equal(await isOpen(), words !== '');
+  }
+  // By habit once more: the words are still there, and so is the keyboard.
+  await live.press('Escape');
+  await live.until(({ $ }) => document.activeElement === $('ev-summary'));
+  await live.press('Escape');
+  await live.press('Shift+Tab');
+  await live.press('Enter');
+  await live.until(({ $ }) => $('event-editor').hidden);
+});
+
 test('one bar offers one thing back, for as long as that thing asks', async () => {
   await using live = await LivePage.open({ pageScript: STILL_CLOCK });
   const after = (ms: number) =>

@@ -1,3 +1,4 @@
+import { confirmFor } from './ask.ts';
 import { $ } from './elements.ts';
 import { tabStops } from './tab-stops.ts';
 
@@ -20,11 +21,18 @@ export const topCard = (): HTMLElement | null =>
     .filter(({ hidden }) => !hidden)
     .reduce<HTMLElement | null>((top, card) => (top && heightOf(top) > heightOf(card) ? top : card), null);
 
-/** Presses the card's own way out, so that it does whatever it does there. False when no card was open. */
-export function closeTopCard(): boolean {
+/** Cards that were typed into and not saved since. */
+const unsavedCards = new WeakSet<HTMLElement>();
+
+/**
+ * Presses the card's own way out, so that it does whatever it does there. A card with `data-forgets` loses what was typed:
+ * a key that is pressed by habit asks first.
+ */
+export async function closeTopCard(): Promise<void> {
   const top = topCard();
-  top?.querySelector<HTMLElement>('[data-closes]')?.click();
-  return top !== null;
+  const forgets = top?.dataset.forgets !== undefined && unsavedCards.has(top);
+  if (forgets && !(await confirmFor('Close this without saving it?', 'Close'))) return;
+  if (top === topCard()) top?.querySelector<HTMLElement>('[data-closes]')?.click();
 }
 
 /** Of a locked card, only the way out can be pressed. */
@@ -36,13 +44,16 @@ export function lockCard(card: HTMLElement, locked: boolean): void {
 export async function whileLocked<Answer>(card: HTMLElement, work: () => Promise<Answer>): Promise<Answer> {
   lockCard(card, true);
   try {
-    return await work();
+    const answer = await work();
+    unsavedCards.delete(card);
+    return answer;
   } finally {
     lockCard(card, false);
   }
 }
 
 function raiseCard(card: HTMLElement): void {
+  unsavedCards.delete(card);
   const others = coveringCards.filter((other) => other !== card).map(({ style }) => Number(style.zIndex));
   card.style.zIndex = String(Math.max(LOWEST_CARD - 1, ...others) + 1);
 }
@@ -75,6 +86,7 @@ for (const card of coveringCards) {
     // Whoever opens a card puts the keyboard into it at once, before it is raised.
     if (card.style.zIndex === '') openedFrom.set(card, relatedTarget);
   });
+  card.addEventListener('input', () => unsavedCards.add(card));
   // A press beside the card, such as the second one on the button that opened it, leaves the keyboard where it is.
   card.addEventListener('mousedown', (event) => {
     if (event.target === card && card.contains(document.activeElement)) event.preventDefault();

@@ -50,7 +50,7 @@ function pageKey(event: KeyboardEvent): void {
     event.preventDefault();
     void syncNow();
   } else if (key === 'Escape') {
-    closeTopCard();
+    void closeTopCard();
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
     // The row that holds the keyboard, whatever the key was sent to.
     const by = key === 'ArrowDown' ? 1 : -1;
