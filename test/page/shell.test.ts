@@ -21,6 +21,12 @@ test('the welcome leads to the form, and is shown once', async () => {
   assert.deepEqual(await shown(), ['setup', 'in-email']);
   await live.reload();
   assert.deepEqual(await shown(), ['setup', 'in-email']);
+  // Nothing is asked that could be saved to no mailbox.
+  await live.press('Control+,');
+  await live.until(({ $ }) => !$('settings').hidden);
+  assert.equal(await live.run(({ $ }) => $('sig-text').checkVisibility()), false);
+  await live.click('#tab-away');
+  assert.equal(await live.run(({ $ }) => $('settings-nobody').checkVisibility()), true);
 });
 
 test('the topmost card has the keyboard: Tab goes round in it, and Escape closes it alone', async () => {

@@ -7,6 +7,7 @@ import { fillAway } from './away.ts';
 import { refreshComputerPane } from './computer.ts';
 import { refreshFolderManager } from './folders.ts';
 import { fillIdentity } from './identity/index.ts';
+import { mail } from './mail.ts';
 import { refreshRules } from './rules/list.ts';
 import { closeSettings, flushSettings } from './saving.ts';
 
@@ -44,8 +45,16 @@ export function showPane(name: SettingsPane): void {
     tab.tabIndex = isShown ? 0 : -1;
     $(`pane-${tab.dataset.pane}`).hidden = !isShown;
   }
+  hideWhatNeedsMailbox();
   $('settings-body').scrollTop = 0;
   void READINGS[name].show?.().catch(() => {});
+}
+
+/** Before there is a mailbox, nothing of one could be saved. */
+function hideWhatNeedsMailbox(): void {
+  const isMissing = mail().mailbox() === null;
+  for (const part of $('settings-body').querySelectorAll<HTMLElement>('[data-of-mailbox]')) part.hidden = isMissing;
+  $('settings-nobody').hidden = $(`pane-${shown}`).querySelector(':scope > :not([hidden])') !== null;
 }
 
 /** Each pane by itself: what cannot be read takes no other with it. */
