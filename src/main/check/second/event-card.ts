@@ -1,10 +1,10 @@
 import { COLLEAGUE, CORRESPONDENT } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
-import { openMeeting } from './calendar-steps.ts';
+import { openDentist } from './calendar-steps.ts';
 
 /** The card of a meeting shows it as it was made, and offers what can be done to it. */
 export async function eventCard(t: CheckTools): Promise<void> {
-  t.say(await openMeeting(t, 'Dentist'), 'a meeting opens from its day');
+  t.say(await openDentist(t), 'a meeting opens from its day');
   const seen = await t.page(({ $ }) => {
     const value = (id: string) => $(id, HTMLInputElement).value;
     const fields = [...$('event-editor').querySelectorAll<HTMLElement>('.field :is(input, select)')];

@@ -1,11 +1,11 @@
 import { built } from '../../frame.ts';
 import { COLLEAGUE, CORRESPONDENT } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
-import { openMeeting } from './calendar-steps.ts';
+import { dentist, openDentist } from './calendar-steps.ts';
 
 /** Guests are asked by mail on the second press only, and for a moment that can be taken back. */
 export async function inviting(t: CheckTools): Promise<void> {
-  await openMeeting(t, 'Dentist');
+  await openDentist(t);
   const answers = await t.page(({ $ }) =>
     [...$('ev-answers').children].map((row) => [...row.children].map(({ textContent }) => textContent).join(': ')),
   );
@@ -37,7 +37,7 @@ export async function inviting(t: CheckTools): Promise<void> {
   );
   t.say(sent.bar === 'Sending: invitation to Dentist | Take it back', 'the offer names what it takes back', sent.bar);
 
-  const { id } = store.eventByUid('dentist@seed') ?? { id: 0 };
+  const { id } = dentist();
   const wasTold = built('calendar').invitationState(id).told;
   await t.press('#undo-btn');
   await t.until(({ $ }) => $('undo').offsetHeight === 0);

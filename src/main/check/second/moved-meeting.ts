@@ -1,24 +1,23 @@
 import { SmtpError } from '../../../send/refusals.ts';
 import { built } from '../../frame.ts';
 import type { CheckTools } from '../tools.ts';
-import { openMeeting } from './calendar-steps.ts';
+import { dentist, openDentist, storedAnswers } from './calendar-steps.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Guests who hold an earlier version are never forgotten: after a move, and when an invitation could not be sent. */
 export async function movedMeeting(t: CheckTools): Promise<void> {
-  const store = built('store');
-  const id = store.eventByUid('dentist@seed')?.id ?? 0;
-  await openMeeting(t, 'Dentist');
+  const { id } = dentist();
+  await openDentist(t);
   await tell(t);
   const { told, changedSince } = built('calendar').invitationState(id);
   t.say(told && !changedSince, 'guests who were just told are not behind');
 
   await checkMoved(t, id);
-  await checkAskedAgain(t, id);
+  await checkAskedAgain(t);
   await checkRefused(t, id);
 
-  store.db.prepare("DELETE FROM outbox WHERE subject LIKE 'Invitation:%'").run();
+  built('store').db.prepare("DELETE FROM outbox WHERE subject LIKE 'Invitation:%'").run();
   await t.page(({ $, VtrMail }) => {
     $('undo').hidden = true;
     return VtrMail.refreshOutbox();
@@ -35,12 +34,6 @@ async function tell(t: CheckTools): Promise<string> {
   await t.until(({ $ }) => $('event-error').textContent !== '');
   return t.page(({ $ }) => $('event-error').textContent);
 }
-
-const answersOf = (id: number): string | undefined =>
-  built('calendar')
-    .event(id)
-    ?.attendees.map(({ partstat }) => partstat)
-    .join(', ');
 
 async function checkMoved(t: CheckTools, id: number): Promise<void> {
   await t.page(({ $ }) => {
@@ -69,10 +62,10 @@ async function checkMoved(t: CheckTools, id: number): Promise<void> {
   t.say(state.changedSince && state.rescheduled, 'it is known to have moved, not only to have changed');
 }
 
-async function checkAskedAgain(t: CheckTools, id: number): Promise<void> {
-  const before = answersOf(id);
+async function checkAskedAgain(t: CheckTools): Promise<void> {
+  const before = storedAnswers();
   const said = await tell(t);
-  const after = answersOf(id);
+  const after = storedAnswers();
   t.say(said.includes('no answer yet'), 'telling them says that they are asked anew', said);
   t.say(
     before === 'ACCEPTED, NEEDS-ACTION' && after === 'NEEDS-ACTION, NEEDS-ACTION',

@@ -3,7 +3,7 @@ import type { MeetingNotice } from '../../desktop/notifier.ts';
 import { built } from '../../frame.ts';
 import { send } from '../../windows/push.ts';
 import type { CheckTools } from '../tools.ts';
-import { addMeeting, openMeeting, saveMeeting } from './calendar-steps.ts';
+import { addMeeting, dentist, openDentist, saveMeeting } from './calendar-steps.ts';
 
 const MEETING = 'Reminder rehearsal';
 const MINUTE = 60_000;
@@ -69,10 +69,10 @@ async function checkGone(t: CheckTools, id: number): Promise<void> {
 
 async function checkOwnLead(t: CheckTools): Promise<void> {
   const calendar = built('calendar');
-  const id = calendar.search('Dentist').events[0]?.id ?? 0;
+  const { id } = dentist();
   /** Answers what the card offered before. */
   const choose = async (lead: string): Promise<string> => {
-    await openMeeting(t, 'Dentist');
+    await openDentist(t);
     const before = await t.page(({ $ }, value) => {
       const picker = $('ev-reminder', HTMLSelectElement);
       const was = picker.selectedOptions[0]?.textContent ?? '';

@@ -1,7 +1,7 @@
 import { built } from '../../frame.ts';
 import { INBOX } from '../seed-messages.ts';
 import type { CheckTools } from '../tools.ts';
-import { openMeeting } from './calendar-steps.ts';
+import { dentist, openDentist, storedAnswers } from './calendar-steps.ts';
 import { movedMeeting } from './moved-meeting.ts';
 
 /** The first number of the replies, above those of every sample. */
@@ -11,24 +11,24 @@ const REPLY_UID = 501;
 export async function waitingAnswers(t: CheckTools): Promise<void> {
   const store = built('store');
   const { accountId } = t;
-  const meeting = store.getEvent(store.eventByUid('dentist@seed')?.id ?? 0);
-  const guests = meeting?.attendees.map(({ address }) => address) ?? [];
+  const { uid: meeting, attendees } = dentist();
+  const guests = attendees.map(({ address }) => address);
   for (const [nth, guest] of guests.entries()) {
     store.putMessage({
       accountId,
       ...INBOX,
       uid: REPLY_UID + nth,
-      blobHash: store.putBlob(Buffer.from(replyOf(guest, meeting?.uid))),
+      blobHash: store.putBlob(Buffer.from(replyOf(guest, meeting))),
       bodyComplete: true,
       subject: 'Accepted: Dentist',
       fromAddr: guest,
       dateUtc: Date.now(),
       messageId: `<reply-${nth}@example.org>`,
-      calendarUid: meeting?.uid,
+      calendarUid: meeting,
       calendarMethod: 'REPLY',
     });
   }
-  await openMeeting(t, 'Dentist');
+  await openDentist(t);
   await t.until(({ $ }) => $('ev-unrecorded').offsetHeight > 0);
   const waiting = await read(t);
   t.say(
@@ -36,8 +36,8 @@ export async function waitingAnswers(t: CheckTools): Promise<void> {
     'a meeting says whose answers have come',
     waiting.line,
   );
-  const stored = store.getEvent(meeting?.id ?? 0)?.attendees.map(({ partstat }) => partstat);
-  t.say(stored?.join() === 'NEEDS-ACTION,NEEDS-ACTION', '⛔ and takes none by itself', stored?.join());
+  const stored = storedAnswers();
+  t.say(stored === 'NEEDS-ACTION, NEEDS-ACTION', '⛔ and takes none by itself', stored);
 
   await t.press('[data-action="record-replies"]');
   await t.until(({ $ }) => $('event-error').offsetHeight > 0);
@@ -53,7 +53,7 @@ export async function waitingAnswers(t: CheckTools): Promise<void> {
 waitingAnswers.after = [movedMeeting];
 
 /** As some programs send it: nothing but the calendar's text, and no version. */
-const replyOf = (guest: string, meeting = ''): string =>
+const replyOf = (guest: string, meeting: string): string =>
   [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',

@@ -1,7 +1,7 @@
 import { localZone, zonePartsAt } from '@veltrane/desktop-core';
 import { built } from '../../frame.ts';
 import type { CheckTools } from '../tools.ts';
-import { addMeeting, showCalendar } from './calendar-steps.ts';
+import { addMeeting, dentist, showCalendar } from './calendar-steps.ts';
 import { movedMeeting } from './moved-meeting.ts';
 
 /** The week draws time to scale, and what is dragged there ends up where it was put. */
@@ -124,12 +124,11 @@ async function drag(t: CheckTools, title: string, edge: 'top' | 'bottom', minute
 }
 
 async function checkDrags(t: CheckTools): Promise<void> {
-  const { id = 0, starts_wall = '' } = built('store').eventByUid('dentist@seed') ?? {};
   const stored = () => {
-    const event = built('calendar').event(id);
-    return `${event?.starts_wall.slice(11, 16)}-${event?.ends_wall?.slice(11, 16)}`;
+    const { starts_wall, ends_wall } = dentist();
+    return `${starts_wall.slice(11, 16)}-${ends_wall?.slice(11, 16)}`;
   };
-  const hour = Number(starts_wall.slice(11, 13));
+  const hour = Number(stored().slice(0, 2));
   const before = await blockOf(t, 'Dentist');
   t.say(
     before.from === hour * 60 && before.lasts === 60,
