@@ -1,6 +1,6 @@
 import { VTR_ADDRESSES } from '../kit/addresses.ts';
 import { whileLocked } from '../kit/cards.ts';
-import { $, make } from '../kit/elements.ts';
+import { $ } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { cal } from './state.ts';
 
@@ -61,8 +61,7 @@ export function chooseOrAdd(id: string, value: string, label: string): void {
   const picker = eventPicker(id);
   picker.querySelector('option[data-added]')?.remove();
   if (value !== '' && ![...picker.options].some((option) => option.value === value)) {
-    const option = make('option', '', label);
-    option.value = value;
+    const option = new Option(label, value);
     option.dataset.added = '';
     picker.append(option);
   }

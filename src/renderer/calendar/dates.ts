@@ -76,9 +76,6 @@ export function monthStart(label: number, by = 0): number {
   return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + by, 1);
 }
 
-/** The six weeks of a month begin on the Monday on or before its first day. */
-export const gridStart = weekStart;
-
 const named = (label: number, options: Intl.DateTimeFormatOptions): string =>
   new Intl.DateTimeFormat('en-GB', { ...options, timeZone: 'UTC' }).format(label);
 

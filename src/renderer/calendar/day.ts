@@ -8,7 +8,7 @@ const PARTIAL_NOTES: Record<string, string> = {
   truncated: 'Repeats too often for this view — some dates are missing',
 };
 
-export const partialNote = ({ partialReason }: Occurrence): string =>
+const partialNote = ({ partialReason }: Occurrence): string =>
   PARTIAL_NOTES[partialReason ?? ''] ?? 'This view of the series is incomplete';
 
 /** An event that ends at midnight does not reach the day that begins there. One without length lies where it starts. */

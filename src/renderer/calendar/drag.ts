@@ -16,10 +16,10 @@ const GRIP = 8;
 const TRAILING_CLICK_MS = 400;
 
 /** Measured, so that the style sheet alone says how tall an hour is. */
-export const minuteHeight = (column: Element): number =>
+const minuteHeight = (column: Element): number =>
   (column.querySelector('.cal-slot')?.getBoundingClientRect().height ?? 0) / 60;
 
-export function columnAt(x: number, y: number): HTMLElement | null {
+function columnAt(x: number, y: number): HTMLElement | null {
   const columns = [...document.querySelectorAll<HTMLElement>('.cal-day-col')];
   return (
     columns.find((column) => {

@@ -1,7 +1,7 @@
 import type { AttendeeRow, EventRow } from '@veltrane/desktop-core/records';
 import { call } from '../kit/call.ts';
 import { lockCard } from '../kit/cards.ts';
-import { $ } from '../kit/elements.ts';
+import { $, relabel } from '../kit/elements.ts';
 import type { Occurrence } from '../kit/neighbours.ts';
 import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
@@ -29,26 +29,20 @@ export async function openEvent(
   const row = occurrence && (await call(vtr.event(occurrence.eventId)));
   if (opening !== eventOpenings) return;
   if (occurrence && !row) throw new Error('That meeting is not there any more.');
-  cal.editing = row &&
-    occurrence && {
-      id: row.id,
-      uid: row.uid,
-      occurrenceAt: occurrence.startsAt,
-      ...storedTimes(row),
-    };
   const isTheirs = row !== null && calendarOf(row.calendar_id)?.kind === SUBSCRIBED_KIND;
   // A reminder that is pressed says nothing of it.
   const isOff = calledOff(occurrence?.status === undefined ? row : occurrence);
   paintNotes(row, isTheirs, isOff);
   fillFields(row);
   fillTimes(occurrence, row, at);
+  cal.editing = row &&
+    occurrence && { id: row.id, uid: row.uid, occurrenceAt: occurrence.startsAt, ...storedTimes(row) };
   cal.guests = row?.attendees ?? [];
   eventField('ev-guests').value = cal.guests.map(({ address }) => address).join(', ');
   paintAnswers(cal.guests);
   // Reading mail takes its time, and the card does not wait.
   void paintWaitingReplies(row?.id ?? null).catch(() => {});
   paintButtons(row, isTheirs, isOff);
-  if (cal.editing && row) Object.assign(cal.editing, storedTimes(row));
   cardIsSaved();
   lockCard($('event-editor'), false);
   editorError('');
@@ -138,17 +132,12 @@ export function paintButtons(row: StoredEvent | null, isTheirs: boolean, isOff: 
     'ev-save-one': repeats,
   };
   for (const [id, isShown] of Object.entries(shown)) $(id).hidden = !isShown;
-  setLabel('ev-save', repeats ? 'Save every occurrence' : 'Save');
+  relabel($('ev-save'), repeats ? 'Save every occurrence' : 'Save');
   disarmEventButtons();
 }
 
-export function setLabel(id: string, words: string): void {
-  const label = $(id).querySelector('span');
-  if (label) label.textContent = words;
-}
-
 /** "45 minutes", "3 hours", "2 weeks". */
-export function leadText(minutes: number): string {
+function leadText(minutes: number): string {
   const lead = Math.max(1, Math.round(minutes) || 0);
   for (const [length, unit] of [
     [10_080, 'week'],

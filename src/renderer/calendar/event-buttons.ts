@@ -1,4 +1,4 @@
-import { $ } from '../kit/elements.ts';
+import { $, relabel } from '../kit/elements.ts';
 import { SecondPress } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { guestList } from './card.ts';
@@ -16,9 +16,8 @@ const guestsCounted = (): string => {
 
 function twoPresses(id: string, resting: () => string, asking: () => string): SecondPress {
   const armed: SecondPress = new SecondPress(() => {
-    const button = $(id);
-    (button.querySelector('span') ?? button).textContent = armed.armedFor === null ? resting() : asking();
-    button.classList.toggle('armed', armed.armedFor !== null);
+    relabel($(id), armed.armedFor === null ? resting() : asking());
+    $(id).classList.toggle('armed', armed.armedFor !== null);
   });
   return armed;
 }
@@ -43,13 +42,13 @@ export const deleteEventArmed = twoPresses(
 export function disarmEventButtons(): void {
   inviteRests = 'Send invitations';
   for (const armed of [inviteArmed, cancelArmed, deleteEventArmed]) armed.disarm();
-  $('ev-invite').querySelector('span')?.replaceChildren(inviteRests);
+  relabel($('ev-invite'), inviteRests);
 }
 
 /** Points the invitation's button at telling the guests of a change, which still takes two presses. */
 export function armToTell(): void {
   inviteRests = 'Tell guests it changed';
   inviteArmed.disarm();
-  $('ev-invite').querySelector('span')?.replaceChildren(inviteRests);
+  relabel($('ev-invite'), inviteRests);
   $('ev-invite').hidden = false;
 }

@@ -1,20 +1,20 @@
 import type { FeedRecord } from '../../bridge/operations/feeds.ts';
 import { call, why } from '../kit/call.ts';
-import { $, iconButton, make, onPress, textButton } from '../kit/elements.ts';
-import { SecondPress } from '../kit/second-press.ts';
+import { $, iconButton, make, onTyped, relabel, textButton } from '../kit/elements.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
+import { HOUR_MS, MINUTE_MS } from './dates.ts';
 import { everyText, feedCaveat, feedStatus, hostOf } from './feed-words.ts';
-import { afterRailChange, onTyped } from './rail.ts';
+import { afterRailChange } from './rail.ts';
 import { cal } from './state.ts';
 
 // The subscriptions as the dialogue lists them, and what can be done to each.
 
-const FEED_MINUTE = 60_000;
 const REFRESH_CHOICES: readonly (readonly [ms: number, label: string])[] = [
-  [15 * FEED_MINUTE, 'Every 15 minutes'],
-  [30 * FEED_MINUTE, 'Every 30 minutes'],
-  [60 * FEED_MINUTE, 'Every hour'],
-  [360 * FEED_MINUTE, 'Every 6 hours'],
-  [1440 * FEED_MINUTE, 'Once a day'],
+  [15 * MINUTE_MS, 'Every 15 minutes'],
+  [30 * MINUTE_MS, 'Every 30 minutes'],
+  [HOUR_MS, 'Every hour'],
+  [6 * HOUR_MS, 'Every 6 hours'],
+  [24 * HOUR_MS, 'Once a day'],
 ];
 const SAVED_SHOWN_MS = 4000;
 
@@ -86,11 +86,7 @@ function feedRow(feed: FeedRecord): HTMLElement {
 function removeButton(id: number): HTMLButtonElement {
   const button = textButton('Remove', 'btn btn-sm btn-quiet-danger');
   button.dataset.action = 'remove-feed';
-  const armed: SecondPress = new SecondPress(() => {
-    button.textContent = armed.armedFor === null ? 'Remove' : 'Remove — press again';
-  });
-  onPress(button, async () => {
-    if (!armed.press(String(id))) return;
+  inTwoPresses(button, async () => {
     await call(vtr.unsubscribe(id)).catch((failure) => feedError(why(failure, 'That could not be removed.')));
     await afterRailChange.reopen();
   });
@@ -98,12 +94,11 @@ function removeButton(id: number): HTMLButtonElement {
 }
 
 async function refreshOne(id: number, button: HTMLButtonElement): Promise<void> {
-  const say = (label: string): void => button.querySelector('span')?.replaceChildren(label);
-  say('Fetching…');
+  relabel(button, 'Fetching…');
   button.disabled = true;
   // A failure is on the feed's own line afterwards.
   await call(vtr.refreshFeed(id)).catch(() => {});
-  say('Refresh');
+  relabel(button, 'Refresh');
   button.disabled = false;
   await afterRailChange.reopen();
 }
@@ -114,13 +109,7 @@ function refreshEveryRow({ id, refreshMs }: FeedRecord): HTMLElement {
   const picker = make(
     'select',
     '',
-    ...choices
-      .toSorted(([one], [other]) => one - other)
-      .map(([ms, label]) => {
-        const option = make('option', '', label);
-        option.value = String(ms);
-        return option;
-      }),
+    ...choices.toSorted(([one], [other]) => one - other).map(([ms, label]) => new Option(label, String(ms))),
   );
   picker.value = String(refreshMs);
   picker.dataset.action = 'feed-refresh-every';

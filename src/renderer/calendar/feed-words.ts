@@ -24,7 +24,7 @@ export const whyFailed = (stored: string): string =>
   WHY_FAILED[stored.split(':')[0]?.trim() ?? ''] ?? 'it did not work';
 
 /** Each step rounds what the one before it has rounded. */
-export function agoText(at: number | null): string {
+function agoText(at: number | null): string {
   if (at === null) return '';
   const seconds = Math.max(0, Math.round((Date.now() - at) / 1000));
   if (seconds < 90) return 'just now';

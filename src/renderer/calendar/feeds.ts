@@ -1,11 +1,11 @@
 import type { FeedRecord } from '../../bridge/operations/feeds.ts';
 import { call, why } from '../kit/call.ts';
-import { $, icon, make } from '../kit/elements.ts';
+import { $, icon, onTyped, relabel } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { feedError, feedLines, paintFeedList, sayFeedStatus } from './feed-list.ts';
 import { whyFailed } from './feed-words.ts';
-import { afterRailChange, calendarRow, colourName, onTyped, readPalette } from './rail.ts';
+import { afterRailChange, calendarRow, colourName, readPalette } from './rail.ts';
 import { cal, calendarOf, NO_FEEDS, SUBSCRIBED_KIND } from './state.ts';
 
 /** Reads the subscriptions anew and redraws them wherever they stand. */
@@ -20,7 +20,7 @@ function paintFeedRail(): void {
   $('cal-feeds').replaceChildren(...list.flatMap((feed) => [railRow(feed), ...feedLines(feed)]));
   $('cal-feed-empty').hidden = list.length > 0;
   const label = list.length > 0 ? `Manage ${counted(list.length, 'subscription')}` : 'Subscribe to a calendar';
-  $('feed-manage').querySelector('.rail-label')?.replaceChildren(label);
+  relabel($('feed-manage'), label);
 }
 
 function railRow({ id, name, colour, url, visible }: FeedRecord): HTMLElement {
@@ -50,12 +50,7 @@ async function openFeeds(): Promise<void> {
   const { available } = cal.feeds;
   const picker = $('feed-colour', HTMLSelectElement);
   if (picker.options.length === 0) {
-    const colours = (await readPalette()).map((value) => {
-      const option = make('option', '', colourName(value));
-      option.value = value;
-      return option;
-    });
-    picker.append(...colours);
+    picker.append(...(await readPalette()).map((colour) => new Option(colourName(colour), colour)));
   }
   clearFields();
   sayShort($('feed-off'), OFF);
@@ -78,8 +73,7 @@ async function addFeed(): Promise<void> {
   if (url === '') return feedError('Paste the address of the calendar you want to subscribe to.');
   const button = $('feed-add', HTMLButtonElement);
   if (button.disabled) return;
-  const say = (label: string): void => button.querySelector('span')?.replaceChildren(label);
-  say('Subscribing…');
+  relabel(button, 'Subscribing…');
   button.disabled = true;
   feedError('');
   try {
@@ -94,7 +88,7 @@ async function addFeed(): Promise<void> {
   } catch (failure) {
     feedError(why(failure, 'That calendar could not be added.'));
   }
-  say('Subscribe');
+  relabel(button, 'Subscribe');
   button.disabled = false;
 }
 

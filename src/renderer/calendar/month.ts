@@ -6,21 +6,21 @@ import {
   type DayKey,
   dayKeyPlus,
   dayStart,
-  gridStart,
   keyOfLabel,
   monthTitle,
   todayKey,
   WEEKDAY_NAMES,
+  weekStart,
 } from './dates.ts';
 import { alignOver, dressed, markPickedDay } from './day.ts';
 import { calledOff } from './state.ts';
 
 /** Six weeks in every month, so that the grid never jumps. */
-export const CELLS = 42;
+const CELLS = 42;
 const CHIPS = 3;
 
 export const shownMonth = (cursor: number): DayKey[] =>
-  Array.from({ length: CELLS }, (_, index) => keyOfLabel(gridStart(cursor) + index * DAY_LENGTH_MS));
+  Array.from({ length: CELLS }, (_, index) => keyOfLabel(weekStart(cursor) + index * DAY_LENGTH_MS));
 
 export function drawMonth(cursor: number, events: Occurrence[]): void {
   const keys = shownMonth(cursor);

@@ -1,5 +1,5 @@
 import { call } from '../kit/call.ts';
-import { $, make } from '../kit/elements.ts';
+import { $ } from '../kit/elements.ts';
 import { labelOf, monthStart, todayKey, weekStart } from './dates.ts';
 import { refreshFeeds } from './feeds.ts';
 import { paint } from './paint.ts';
@@ -32,8 +32,7 @@ export function goTo(day: string): void {
 function fillPickers(zones: string[]): void {
   const calendars = cal.calendars.map(({ id, name, kind }) => {
     const theirs = kind === SUBSCRIBED_KIND;
-    const option = make('option', '', theirs ? `${name} (subscribed)` : name);
-    option.value = String(id);
+    const option = new Option(theirs ? `${name} (subscribed)` : name, String(id));
     option.disabled = theirs;
     return option;
   });
@@ -43,11 +42,5 @@ function fillPickers(zones: string[]): void {
   picker.replaceChildren(...calendars);
   if (chosen) picker.value = chosen;
   if ($('ev-zone').childElementCount > 0) return;
-  $('ev-zone').append(
-    ...zones.map((zone) => {
-      const option = make('option', '', zone);
-      option.value = zone;
-      return option;
-    }),
-  );
+  $('ev-zone').append(...zones.map((zone) => new Option(zone, zone)));
 }

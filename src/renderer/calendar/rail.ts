@@ -1,7 +1,8 @@
 import type { CalendarRow } from '@veltrane/desktop-core/records';
 import { call, why } from '../kit/call.ts';
-import { $, make, onPress, textButton } from '../kit/elements.ts';
-import { SecondPress } from '../kit/second-press.ts';
+import { $, make, onTyped, relabel, textButton } from '../kit/elements.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
+import { counted } from '../kit/words.ts';
 import { paint } from './paint.ts';
 import { cal, SUBSCRIBED_KIND } from './state.ts';
 
@@ -75,7 +76,7 @@ async function showOrHide(id: number, tick: HTMLInputElement): Promise<void> {
 }
 
 /** One swatch for each colour. Answers which is chosen when it is asked. */
-export function swatches(chosen: string): { row: HTMLElement; colour: () => string } {
+function swatches(chosen: string): { row: HTMLElement; colour: () => string } {
   let colour = chosen;
   const buttons = palette.map((value) => {
     const swatch = make('button', 'cal-swatch');
@@ -122,11 +123,7 @@ function openCalendarEditor(row: HTMLElement, { id, name, colour }: CalendarRow)
     }
   });
   cancel.addEventListener('click', paintCalendarList);
-  const armed = new SecondPress(() => {
-    remove.textContent = armed.armedFor === null ? 'Delete' : 'Delete it and its events — press again';
-  });
-  onPress(remove, async () => {
-    if (!armed.press('this calendar')) return;
+  const removeCalendar = async (): Promise<void> => {
     try {
       await call(vtr.removeCalendar(id));
       cal.hidden.delete(id);
@@ -134,24 +131,14 @@ function openCalendarEditor(row: HTMLElement, { id, name, colour }: CalendarRow)
     } catch (failure) {
       say(why(failure, 'That could not be deleted.'));
     }
-  });
+  };
+  inTwoPresses(remove, removeCalendar, { asks: 'Delete it and its events — press again' });
   onTyped(field, { enter: () => save.click(), leave: paintCalendarList });
   row.replaceChildren(
     make('div', 'cal-editor', field, colours.row, make('div', 'button-row', save, cancel, remove), note),
   );
   field.focus();
   field.select();
-}
-
-/** Enter and Escape mean the field's own buttons, and nothing around it. */
-export function onTyped(field: HTMLElement, { enter, leave }: { enter: () => unknown; leave: () => unknown }): void {
-  field.addEventListener('keydown', (event) => {
-    const act = { Enter: enter, Escape: leave }[event.key];
-    if (!act) return;
-    event.preventDefault();
-    event.stopPropagation();
-    act();
-  });
 }
 
 $('cal-add').addEventListener('click', () => {
@@ -184,10 +171,6 @@ let importResult: ReturnType<typeof setTimeout> | undefined;
 /** The rail has no status line: the button itself says how it went. */
 $('cal-import').addEventListener('click', async () => {
   const button = $('cal-import', HTMLButtonElement);
-  const say = (text: string): void => {
-    const label = button.querySelector('.rail-label');
-    if (label) label.textContent = text;
-  };
   button.disabled = true;
   let said: string | null;
   try {
@@ -199,10 +182,10 @@ $('cal-import').addEventListener('click', async () => {
   }
   button.disabled = false;
   if (said === null) return;
-  say(said);
+  relabel(button, said);
   clearTimeout(importResult);
-  importResult = setTimeout(() => say(IMPORT_LABEL), RESULT_SHOWN_MS);
+  importResult = setTimeout(() => relabel(button, IMPORT_LABEL), RESULT_SHOWN_MS);
 });
 
 const importWords = ({ added, skipped }: { added: number; skipped: number }): string =>
-  `Added ${added} event${added === 1 ? '' : 's'}${skipped > 0 ? `, left ${skipped} already in your calendars` : ''}`;
+  `Added ${counted(added, 'event')}${skipped > 0 ? `, left ${skipped} already in your calendars` : ''}`;

@@ -1,6 +1,6 @@
 import type { EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { call } from '../kit/call.ts';
-import { $, make } from '../kit/elements.ts';
+import { $, emptyOnEscape, make } from '../kit/elements.ts';
 import { dayKeyOf } from './dates.ts';
 import { goTo } from './open.ts';
 import { paint, showGrid } from './paint.ts';
@@ -55,10 +55,4 @@ calendarQuery.addEventListener('input', () => {
   clearTimeout(calSearchTimer);
   calSearchTimer = setTimeout(() => void paintCalendarSearch(), SEARCH_PAUSE_MS);
 });
-calendarQuery.addEventListener('keydown', (event) => {
-  if (event.key !== 'Escape' || calendarQuery.value === '') return;
-  event.preventDefault();
-  event.stopPropagation();
-  calendarQuery.value = '';
-  void paintCalendarSearch();
-});
+emptyOnEscape(calendarQuery, paintCalendarSearch);

@@ -17,7 +17,7 @@ import { laneOut, type PlacedBlock } from './lanes.ts';
 import { cal } from './state.ts';
 
 /** The whole day: a window of working hours would hide the early flight. */
-export const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
+const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const DAY_MINUTES = 24 * 60;
 /** A shorter meeting could be neither read nor pressed. */
 const LEAST_DRAWN_MINUTES = 18;
@@ -76,7 +76,7 @@ function drawAllDay(keys: DayKey[], events: Occurrence[], today: DayKey): void {
 }
 
 /** A day that spills an hour over midnight, as another zone's days do, is drawn on its own date only. */
-export const mostlyOn = ({ startsAt, endsAt }: Occurrence, from: number, to: number): boolean =>
+const mostlyOn = ({ startsAt, endsAt }: Occurrence, from: number, to: number): boolean =>
   Math.min(endsAt, to) - Math.max(startsAt, from) > (to - from) / 2;
 
 function dayColumn(key: DayKey, events: Occurrence[], today: DayKey): HTMLElement {

@@ -1,17 +1,16 @@
 import { call, why } from '../kit/call.ts';
 import { lockCard, whileLocked } from '../kit/cards.ts';
 import { $, iconButton, make } from '../kit/elements.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
 import { refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
 import { emptyCard, type Person, showPerson } from './person-card.ts';
 import { KINDS, people } from './state.ts';
-import { inTwoPresses } from './two-presses.ts';
 
-/** What the boxes hold, by the column each is stored in. */
-const BOXES = { display_name: 'c-name', organisation: 'c-org', title: 'c-title', note: 'c-note' } as const;
-
-const boxOf = (id: string): HTMLInputElement | HTMLTextAreaElement =>
-  id === 'c-note' ? $(id, HTMLTextAreaElement) : $(id, HTMLInputElement);
+const fullNameBox = $('c-name', HTMLInputElement);
+const companyBox = $('c-org', HTMLInputElement);
+const jobBox = $('c-title', HTMLInputElement);
+const noteBox = $('c-note', HTMLTextAreaElement);
 
 const contactCard = $('contact-editor');
 let contactOpenings = 0;
@@ -23,11 +22,14 @@ function contactError(message: string): void {
 }
 
 /** Without a person it begins a new one. */
-export function openContact(person: Person | null = null): void {
+function openContact(person: Person | null = null): void {
   contactOpenings += 1;
   people.editing = person && { id: person.id, uid: person.uid, bookId: person.book_id };
   $('contact-title').textContent = person ? 'Edit contact' : 'New contact';
-  for (const [column, id] of Object.entries(BOXES)) boxOf(id).value = person?.[column as keyof typeof BOXES] ?? '';
+  fullNameBox.value = person?.display_name ?? '';
+  companyBox.value = person?.organisation ?? '';
+  jobBox.value = person?.title ?? '';
+  noteBox.value = person?.note ?? '';
   people.fields = person?.fields.map((field) => ({ ...field })) ?? [];
   paintFields();
   $('c-delete').hidden = person === null;
@@ -35,7 +37,7 @@ export function openContact(person: Person | null = null): void {
   contactError('');
   lockCard(contactCard, false);
   contactCard.hidden = false;
-  $('c-name').focus();
+  fullNameBox.focus();
 }
 
 const EXAMPLES: Readonly<Record<string, string>> = { tel: '+44 20 7946 0958' };
@@ -86,11 +88,11 @@ async function saveContact(): Promise<void> {
   const { editing } = people;
   const opening = contactOpenings;
   const isOpen = (): boolean => opening === contactOpenings && !contactCard.hidden;
-  const fullName = boxOf('c-name').value.trim();
+  const fullName = fullNameBox.value.trim();
   const fields = people.fields.filter(({ value }) => value.trim() !== '');
   if (fullName === '' && fields.length === 0) return contactError('Give them a name, or a way to reach them.');
-  const [organisation, title, note] = (['c-org', 'c-title', 'c-note'] as const).map((id) => boxOf(id).value);
-  const contact = { id: null, ...editing, fullName, organisation, title, note, fields };
+  const about = { organisation: companyBox.value, title: jobBox.value, note: noteBox.value };
+  const contact = { id: null, ...editing, fullName, ...about, fields };
   try {
     const { id } = await whileLocked(contactCard, () => call(vtr.saveContact(contact)));
     if (isOpen()) contactCard.hidden = true;

@@ -1,12 +1,12 @@
 import type { ContactGroup, GroupMember } from '../../bridge/operations/address-book.ts';
 import { call, why } from '../kit/call.ts';
 import { $, make, textButton } from '../kit/elements.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
 import { beginCard, emptyCard, writeTo } from './person-card.ts';
 import { people } from './state.ts';
-import { inTwoPresses } from './two-presses.ts';
 
 /** Several people who are written to as one. */
 export async function openGroup({ id, name }: Pick<ContactGroup, 'id' | 'name'>): Promise<void> {

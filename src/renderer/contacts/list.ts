@@ -1,7 +1,7 @@
 import type { ListedContact } from '@veltrane/desktop-core/records';
 import type { ContactOrder, ContactSearchResult } from '../../bridge/operations/address-book.ts';
 import { call, why } from '../kit/call.ts';
-import { $, avatar, make } from '../kit/elements.ts';
+import { $, avatar, emptyOnEscape, make } from '../kit/elements.ts';
 import { counted } from '../kit/words.ts';
 import { showDuplicates, showGroups } from './rail.ts';
 import { emailOf, people } from './state.ts';
@@ -75,13 +75,7 @@ export function markPickedPerson(): void {
 
 peopleQuery.addEventListener('input', () => void drawPeople());
 peopleOrder.addEventListener('change', () => void drawPeople());
-peopleQuery.addEventListener('keydown', (event) => {
-  if (event.key !== 'Escape' || peopleQuery.value === '') return;
-  event.preventDefault();
-  event.stopPropagation();
-  peopleQuery.value = '';
-  void drawPeople();
-});
+emptyOnEscape(peopleQuery, drawPeople);
 
 /** The arrow keys go from row to row, and from the search box into the list. */
 function stepPerson(event: KeyboardEvent): void {

@@ -1,5 +1,5 @@
 import { call } from '../kit/call.ts';
-import { $, icon, make } from '../kit/elements.ts';
+import { $, icon, make, relabel } from '../kit/elements.ts';
 import { people } from './state.ts';
 
 export async function showGroups(): Promise<void> {
@@ -41,5 +41,5 @@ export async function showDuplicates(): Promise<void> {
   const sets = groups.length === 1 ? '' : `, in ${groups.length} sets`;
   const words = `${many} people share an address${sets} — review`;
   $('c-dupes-go').title = words;
-  $('c-dupes-go').querySelector('.rail-label')?.replaceChildren(words);
+  relabel($('c-dupes-go'), words);
 }

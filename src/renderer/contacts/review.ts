@@ -2,13 +2,13 @@ import type { DuplicateSet, MergeResult } from '../../bridge/operations/address-
 import { call, why } from '../kit/call.ts';
 import { $, make, textButton } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { drawPeople } from './list.ts';
 import { tellPeople } from './message.ts';
 import { beginCard, emptyCard } from './person-card.ts';
 import { showDuplicates, showGroups } from './rail.ts';
 import { people } from './state.ts';
-import { inTwoPresses } from './two-presses.ts';
 
 /** Whoever took in the same file twice has thousands. The next ones come as these are settled. */
 const SETS_AT_ONCE = 50;
@@ -17,7 +17,7 @@ const CANNOT_BE_UNDONE =
   'These people share an email address. Keeping one folds the others into it: every address, number and note they have is carried over, and the name is the one you keep. There is no undo.';
 
 /** People who share an address. Which of them stays is the person's choice. */
-export function reviewDuplicates(): void {
+function reviewDuplicates(): void {
   beginCard({});
   const warning = make('p');
   sayShort(warning, CANNOT_BE_UNDONE, 'These people share an address. Keeping one can’t be undone.');

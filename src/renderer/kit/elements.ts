@@ -70,10 +70,37 @@ export function textButton(label: string, cls = 'btn btn-sm btn-quiet'): HTMLBut
   return button;
 }
 
+/** Other words on a button. Its icon stays. */
+export function relabel(button: HTMLElement, words: string): void {
+  (button.querySelector('span') ?? button).textContent = words;
+}
+
 /** For a button that may ask first: the second click of a double click is no answer to what nobody has read yet. */
 export function onPress(button: HTMLElement, press: () => unknown): void {
   button.addEventListener('click', ({ detail }) => {
     if (detail < 2) press();
+  });
+}
+
+/** Enter and Escape mean the field's own buttons, and nothing around it. */
+export function onTyped(field: HTMLElement, { enter, leave }: { enter: () => unknown; leave: () => unknown }): void {
+  field.addEventListener('keydown', (event) => {
+    const act = { Enter: enter, Escape: leave }[event.key];
+    if (!act) return;
+    event.preventDefault();
+    event.stopPropagation();
+    act();
+  });
+}
+
+/** Escape empties a search box that holds words, and means something else only after that. */
+export function emptyOnEscape(box: HTMLInputElement, emptied: () => unknown): void {
+  box.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || box.value === '') return;
+    event.preventDefault();
+    event.stopPropagation();
+    box.value = '';
+    emptied();
   });
 }
 

@@ -27,7 +27,7 @@ const againstOf = ({ dataset }: HTMLElement): number =>
   dataset.against ? cssPx(dataset.against, READER_MIN) : READER_MIN;
 
 /** The width a pane may have when it asks for `px`. Its own floor wins over the pane across. */
-export function roomForList(px: number, floor = LIST_MIN, against = READER_MIN): number {
+function roomForList(px: number, floor = LIST_MIN, against = READER_MIN): number {
   const rails = [...document.querySelectorAll<HTMLElement>('.spine > .rail')];
   const rail = rails.find((each) => !each.closest<HTMLElement>('.spine')?.hidden) ?? rails[0];
   const ceiling = Math.round(Math.max(floor, innerWidth - (rail?.offsetWidth ?? RAIL_WIDTH) - against));

@@ -1,4 +1,4 @@
-import { onPress, textButton } from './elements.ts';
+import { onPress } from './elements.ts';
 
 const LAPSES_AFTER_MS = 6000;
 
@@ -39,28 +39,28 @@ export class SecondPress {
   }
 }
 
-interface TwoPresses {
-  rests: string;
+interface Asking {
   /** Says what the second press does. */
-  asks: string;
+  asks?: string;
   lapsesAfter?: number;
   onFirst?: () => void;
 }
 
-/** A new button that does its deed at the second press. */
-export function twoPressButton(
-  { rests, asks, lapsesAfter, onFirst }: TwoPresses,
+/** Lets a button do its deed at the second press only. */
+export function inTwoPresses(
+  button: HTMLButtonElement,
   deed: () => unknown,
-): HTMLButtonElement {
-  const button = textButton(rests);
+  { asks, lapsesAfter, onFirst }: Asking = {},
+): SecondPress {
+  const rests = button.textContent;
   const armed = new SecondPress(() => {
     const isArmed = armed.armedFor !== null;
-    button.textContent = isArmed ? asks : rests;
+    button.textContent = isArmed ? (asks ?? `${rests} — press again`) : rests;
     button.classList.toggle('armed', isArmed);
   }, lapsesAfter);
   onPress(button, () => {
     if (armed.press('this')) deed();
     else onFirst?.();
   });
-  return button;
+  return armed;
 }

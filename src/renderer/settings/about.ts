@@ -105,7 +105,7 @@ $('set-check').addEventListener('click', async () => {
 });
 $('set-install').addEventListener('click', () => void installUpdate($('set-update')));
 
-export function describeUpdate({ found, state, detail }: UpdateStatus): string {
+function describeUpdate({ found, state, detail }: UpdateStatus): string {
   if (found) return `Version ${found} is ready to install.`;
   switch (state) {
     case 'disabled':

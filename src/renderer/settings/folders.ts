@@ -4,7 +4,7 @@ import { call, messageOf } from '../kit/call.ts';
 import { $, make, textButton } from '../kit/elements.ts';
 import { folderLabel, renamedPath } from '../kit/folder-names.ts';
 import { sayShort } from '../kit/notices.ts';
-import { twoPressButton } from '../kit/second-press.ts';
+import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { mail } from './mail.ts';
 import { savedTick } from './saving.ts';
@@ -58,13 +58,14 @@ function folderRow(mailbox: number, folder: ListedFolder): HTMLElement {
   if (!selectable || isInbox(name)) return row;
   const rename = textButton('Rename');
   rename.addEventListener('click', () => void renameFolderFlow(mailbox, folder));
-  const remove = twoPressButton({ rests: 'Delete', asks: 'Delete for good — press again' }, () =>
+  const remove = textButton('Delete');
+  const deleteFolder = (): Promise<void> =>
     onMailServer(`Deleting ${label}…`, async () => {
       await call(vtr.deleteFolder(mailbox, name));
       await mail().folderMoved(mailbox, name, null);
       return `Deleted ${label}.`;
-    }),
-  );
+    });
+  inTwoPresses(remove, deleteFolder, { asks: 'Delete for good — press again' });
   for (const button of [rename, remove]) button.ariaDescription = label;
   row.append(make('div', 'button-row', rename, remove));
   return row;

@@ -1,3 +1,4 @@
+import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
 import { type MailView, neighbours } from '../kit/neighbours.ts';
 
 /** The mail view is on every page that has Settings. */
@@ -6,8 +7,10 @@ export function mail(): MailView {
   return neighbours.mail;
 }
 
-/** What a label calls the mailbox; empty when there is none. */
-export const mailboxAddress = (mailbox: number | null): string =>
+export const mailboxRecord = (mailbox: number | null): MailboxRecord | undefined =>
   mail()
     .mailboxes()
-    .find(({ id }) => id === mailbox)?.email ?? '';
+    .find(({ id }) => id === mailbox);
+
+/** What a label calls the mailbox; empty when there is none. */
+export const mailboxAddress = (mailbox: number | null): string => mailboxRecord(mailbox)?.email ?? '';

@@ -1,7 +1,7 @@
 // Every request that leaves this program for anywhere but the person's own mail servers. Whoever adds a kind of request
 // adds it here. The page numbers and counts them, and lists only what this copy can do.
 
-export interface ProgramFacts {
+interface ProgramFacts {
   /** "Windows" or "Linux". */
   system: string;
   /** Drawn by an engine that checks spelling and fetches its own dictionaries. */

@@ -13,7 +13,7 @@ export const settingBox = (id: string): HTMLInputElement => $(id, HTMLInputEleme
 type Save = () => Promise<string | undefined>;
 
 /** Controls that are written together. */
-export interface SavedTogether {
+interface SavedTogether {
   /** Something was typed that is not saved yet: whoever fills the controls must leave them alone. */
   readonly isEdited: boolean;
   saveIfEdited(): Promise<void>;

@@ -1,4 +1,4 @@
-import { mail } from '../mail.ts';
+import { mail, mailboxRecord } from '../mail.ts';
 import { paintMailboxes } from './mailboxes.ts';
 import { paintName } from './name.ts';
 import { paintSavedReplies } from './saved-replies.ts';
@@ -14,10 +14,7 @@ export async function fillIdentity(): Promise<void> {
 }
 
 function paintIdentity(): void {
-  const mailbox = mail().mailbox();
-  const record = mail()
-    .mailboxes()
-    .find(({ id }) => id === mailbox);
+  const record = mailboxRecord(mail().mailbox());
   if (record) {
     paintName(record);
     paintSignOff(record);

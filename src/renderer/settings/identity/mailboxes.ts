@@ -2,7 +2,7 @@ import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { messageOf } from '../../kit/call.ts';
 import { $, make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { twoPressButton } from '../../kit/second-press.ts';
+import { inTwoPresses } from '../../kit/second-press.ts';
 import { counted } from '../../kit/words.ts';
 import { mail } from '../mail.ts';
 import { closeSettings, flushSettings } from '../saving.ts';
@@ -47,23 +47,22 @@ function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
     servers.ariaExpanded = String(!panel.hidden);
   });
 
-  const remove = twoPressButton(
-    { rests: 'Remove', asks: 'Remove — press again', onFirst: () => sayShort(detail, FORGETS) },
-    async () => {
-      remove.disabled = true;
-      detail.textContent = 'Removing…';
-      try {
-        await mail().forgetMailbox(id);
-      } catch (failure) {
-        remove.disabled = false;
-        sayShort(detail, messageOf(failure));
-        return;
-      }
-      mailboxRows.delete(id);
-      if (mail().mailboxes().length === 0) $('settings').hidden = true;
-      else paintMailboxes();
-    },
-  );
+  const remove = textButton('Remove');
+  const forget = async (): Promise<void> => {
+    remove.disabled = true;
+    detail.textContent = 'Removing…';
+    try {
+      await mail().forgetMailbox(id);
+    } catch (failure) {
+      remove.disabled = false;
+      sayShort(detail, messageOf(failure));
+      return;
+    }
+    mailboxRows.delete(id);
+    if (mail().mailboxes().length === 0) $('settings').hidden = true;
+    else paintMailboxes();
+  };
+  inTwoPresses(remove, forget, { onFirst: () => sayShort(detail, FORGETS) });
 
   const buttons = [servers, remove];
   if (!isInHand) buttons.unshift(openButton(id));

@@ -1,5 +1,5 @@
 import { messageOf } from '../../kit/call.ts';
-import { $, make } from '../../kit/elements.ts';
+import { $, make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import {
   addSavedReply,
@@ -8,7 +8,7 @@ import {
   removeSavedReply,
   type SavedReply,
 } from '../../kit/saved-replies.ts';
-import { twoPressButton } from '../../kit/second-press.ts';
+import { inTwoPresses } from '../../kit/second-press.ts';
 
 const REMOVE_LAPSES_MS = 5000;
 
@@ -18,13 +18,12 @@ export async function paintSavedReplies(): Promise<void> {
 }
 
 function savedReplyRow({ id, name, text }: SavedReply): HTMLElement {
-  const remove = twoPressButton(
-    { rests: 'Remove', asks: 'Press again to remove', lapsesAfter: REMOVE_LAPSES_MS },
-    async () => {
-      await removeSavedReply(id).catch((failure) => sayShort($('saved-note'), messageOf(failure)));
-      await paintSavedReplies();
-    },
-  );
+  const remove = textButton('Remove');
+  const removeReply = async (): Promise<void> => {
+    await removeSavedReply(id).catch((failure) => sayShort($('saved-note'), messageOf(failure)));
+    await paintSavedReplies();
+  };
+  inTwoPresses(remove, removeReply, { asks: 'Press again to remove', lapsesAfter: REMOVE_LAPSES_MS });
   remove.ariaDescription = name;
   const words = make('div', 'set-words', make('strong', '', name));
   const begins = firstWords(afterName(name, text));

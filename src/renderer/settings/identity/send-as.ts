@@ -4,7 +4,7 @@ import { VTR_ADDRESSES } from '../../kit/addresses.ts';
 import { call, messageOf } from '../../kit/call.ts';
 import { $, make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { mail } from '../mail.ts';
+import { mail, mailboxRecord } from '../mail.ts';
 
 /** Whose addresses are listed. */
 let aliasesOf: number | null = null;
@@ -38,9 +38,7 @@ export function paintAliases({ id, identities }: MailboxRecord): void {
 /** Reads the mailboxes anew: the composer offers these addresses too. */
 export async function refreshAliases(): Promise<void> {
   await mail().refreshMailboxes();
-  const record = mail()
-    .mailboxes()
-    .find(({ id }) => id === aliasesOf);
+  const record = mailboxRecord(aliasesOf);
   if (record) paintAliases(record);
 }
 

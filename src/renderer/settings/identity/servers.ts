@@ -2,7 +2,7 @@ import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { call, messageOf } from '../../kit/call.ts';
 import { make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { mail } from '../mail.ts';
+import { mail, mailboxRecord } from '../mail.ts';
 
 const IMAP_PORT = 993;
 const SUBMISSION_PORT = 587;
@@ -36,9 +36,7 @@ export function serverPanel(record: MailboxRecord, saved: (changed: MailboxRecor
       await call(vtr.updateServers(id, settings));
       note.textContent = 'Saved. These settings connected.';
       await mail().refreshMailboxes();
-      const changed = mail()
-        .mailboxes()
-        .find((each) => each.id === id);
+      const changed = mailboxRecord(id);
       if (changed) saved(changed);
     } catch (failure) {
       note.className = 'err-box';

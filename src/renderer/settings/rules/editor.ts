@@ -1,9 +1,10 @@
 import type { Rule } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, iconButton, make, onPress } from '../../kit/elements.ts';
+import { lockCard, whileLocked } from '../../kit/cards.ts';
+import { $, iconButton, make } from '../../kit/elements.ts';
 import { folderPath } from '../../kit/folder-names.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { SecondPress } from '../../kit/second-press.ts';
+import { inTwoPresses } from '../../kit/second-press.ts';
 import { mail } from '../mail.ts';
 import { changeRules } from './stored.ts';
 import { WHEN_FIELDS, WHEN_OPS } from './words.ts';
@@ -25,13 +26,8 @@ interface RuleDraft {
 let ruleDraft: RuleDraft = { id: null, when: [], saved: () => Promise.resolve() };
 
 const picker = (id: string): HTMLSelectElement => $(id, HTMLSelectElement);
-const actionBoxes = [...$('rule-editor').querySelectorAll<HTMLInputElement>('[data-rule-action]')];
-
-function optionFor(value: string, label: string): HTMLOptionElement {
-  const choice = make('option', '', label);
-  choice.value = value;
-  return choice;
-}
+const ruleCard = $('rule-editor');
+const actionBoxes = [...ruleCard.querySelectorAll<HTMLInputElement>('[data-rule-action]')];
 
 export async function openRule(rule: Rule | null, saved: () => Promise<void>): Promise<void> {
   const draft: RuleDraft = { id: rule?.id ?? null, when: (rule?.when ?? []).map((each) => ({ ...each })), saved };
@@ -48,8 +44,8 @@ export async function openRule(rule: Rule | null, saved: () => Promise<void>): P
   deleteRuleArmed.disarm();
   $('rule-delete').hidden = rule === null;
   sayRuleError('');
-  lockEditor(false);
-  $('rule-editor').hidden = false;
+  lockCard(ruleCard, false);
+  ruleCard.hidden = false;
   $('rule-name').focus();
   const folder = rule?.then.find(({ action }) => action === 'move')?.folder;
   await fillRuleFolders(folder);
@@ -59,11 +55,11 @@ export async function openRule(rule: Rule | null, saved: () => Promise<void>): P
 function fillMailboxes(chosen: number | null): void {
   const present = mail()
     .mailboxes()
-    .map(({ id, email }) => optionFor(String(id), email));
-  const options = [optionFor(EVERY_MAILBOX, 'Every mailbox'), ...present];
+    .map(({ id, email }) => new Option(email, String(id)));
+  const options = [new Option('Every mailbox', EVERY_MAILBOX), ...present];
   const value = chosen === null ? EVERY_MAILBOX : String(chosen);
   if (!options.some((each) => each.value === value)) {
-    options.push(optionFor(value, `a mailbox that is gone (number ${value})`));
+    options.push(new Option(`a mailbox that is gone (number ${value})`, value));
   }
   picker('rule-account').replaceChildren(...options);
   picker('rule-account').value = value;
@@ -76,9 +72,9 @@ async function fillRuleFolders(wanted = picker('rule-folder').value): Promise<vo
   const mailbox = chosen === EVERY_MAILBOX ? mail().mailbox() : Number(chosen);
   const folders = mailbox === null ? [] : await call(vtr.folders(mailbox)).catch(() => []);
   if (draft !== ruleDraft || chosen !== picker('rule-account').value) return;
-  const options = folders.map(({ name }) => optionFor(name, folderPath(name)));
+  const options = folders.map(({ name }) => new Option(folderPath(name), name));
   if (wanted && !options.some((each) => each.value === wanted)) {
-    options.push(optionFor(wanted, `${folderPath(wanted)} (not on the server)`));
+    options.push(new Option(`${folderPath(wanted)} (not on the server)`, wanted));
   }
   picker('rule-folder').replaceChildren(...options);
   if (wanted) picker('rule-folder').value = wanted;
@@ -92,7 +88,7 @@ function paintRuleConditions(): void {
 
 function conditionRow(condition: Condition, place: number): HTMLElement {
   const choices = (label: string, options: readonly (readonly [string, string, ...string[]])[], chosen: string) => {
-    const choice = make('select', '', ...options.map(([value, words]) => optionFor(value, words)));
+    const choice = make('select', '', ...options.map(([value, words]) => new Option(words, value)));
     choice.ariaLabel = label;
     choice.value = chosen;
     return choice;
@@ -133,13 +129,6 @@ function sayRuleError(why: string): void {
   sayShort($('rule-error'), why);
   $('rule-error').hidden = why === '';
   if (why) $('rule-error').scrollIntoView({ block: 'nearest' });
-}
-
-/** While it is being saved, nothing can be typed that would not be in it. */
-function lockEditor(isLocked: boolean): void {
-  $('rule-fields').inert = isLocked;
-  $('rule-save', HTMLButtonElement).disabled = isLocked;
-  $('rule-delete', HTMLButtonElement).disabled = isLocked;
 }
 
 function conditionsToSave(): Condition[] {
@@ -188,31 +177,23 @@ async function saveRule(): Promise<void> {
 async function storeAndClose(change: (rules: Rule[]) => Rule[]): Promise<void> {
   const { saved } = ruleDraft;
   sayRuleError('');
-  lockEditor(true);
   try {
-    await changeRules(change);
-    $('rule-editor').hidden = true;
+    await whileLocked(ruleCard, () => changeRules(change));
+    ruleCard.hidden = true;
     await saved();
   } catch (failure) {
     sayRuleError(messageOf(failure));
-  } finally {
-    lockEditor(false);
   }
 }
 
-const deleteRuleArmed = new SecondPress(() => {
-  const isArmed = deleteRuleArmed.armedFor !== null;
-  $('rule-delete').textContent = isArmed ? 'Delete — press again' : 'Delete';
-  $('rule-delete').classList.toggle('armed', isArmed);
+const deleteRuleArmed = inTwoPresses($('rule-delete', HTMLButtonElement), () => {
+  const { id } = ruleDraft;
+  return storeAndClose((rules) => rules.filter((each) => each.id !== id));
 });
 
-onPress($('rule-delete'), () => {
-  const { id } = ruleDraft;
-  if (id !== null && deleteRuleArmed.press(id)) void storeAndClose((rules) => rules.filter((each) => each.id !== id));
-});
 $('rule-save').addEventListener('click', () => void saveRule());
 $('rule-close').addEventListener('click', () => {
-  $('rule-editor').hidden = true;
+  ruleCard.hidden = true;
 });
 $('rule-add-when').addEventListener('click', () => {
   ruleDraft.when.push({ field: 'subject', op: 'contains', value: '' });
