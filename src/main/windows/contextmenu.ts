@@ -1,5 +1,11 @@
 import type { ContextHint } from '../../bridge/operations/context-hint.ts';
-import { type BrowserWindow, clipboard, Menu, type MenuItemConstructorOptions } from '../../shell/index.ts';
+import {
+  type BrowserWindow,
+  clipboard,
+  Menu,
+  type MenuItemConstructorOptions,
+  type WebContents,
+} from '../../shell/index.ts';
 import { openExternally } from '../desktop/open-externally.ts';
 
 export interface ContextMenuOptions {
@@ -118,7 +124,8 @@ export function install(
   { hint: lastHint, send, openExternal = openExternally }: ContextMenuOptions,
 ): void {
   const { webContents } = window;
-  webContents.on('context-menu', (_event, { isEditable, linkURL, misspelledWord, dictionarySuggestions, ...place }) => {
+  webContents.on('context-menu', (_event, place) => {
+    const { isEditable, linkURL, selectionText } = place;
     const hint = lastHint() ?? {};
     const kind = KINDS.find((known) => known === hint.kind) ?? 'none';
     const own = (items: readonly Item[]) => build(items, (action) => send?.(action, hint));
@@ -126,32 +133,17 @@ export function install(
     const forPlace = (): MenuItemConstructorOptions[] => {
       if (isEditable) return [...EDITING, ...(hint.rich ? [SEPARATOR, ...own(FORMAT_ITEMS)] : [])];
       // A message's links point nowhere by themselves; the page knows where each one goes.
-      if (linkURL || kind === 'link') return linkItems((kind === 'link' && hint.url) || linkURL || hint.url || '');
+      if (linkURL || kind === 'link') {
+        return linkItems((kind === 'link' && hint.url) || linkURL || hint.url || '', openExternal);
+      }
       if (kind === 'message') return own(messageItems(hint));
       if (kind === 'folder') return own(folderItems(hint));
       if (kind === 'event') return own(EVENT_ITEMS);
       return kind === 'person' ? own(PERSON_ITEMS) : [];
     };
-    const linkItems = (address: string): MenuItemConstructorOptions[] => [
-      { label: 'Open link in your browser', click: () => void openExternal(address) },
-      { label: 'Copy link address', click: () => void clipboard.writeText(address) },
-    ];
-    const spelling = (): MenuItemConstructorOptions[] => [
-      ...dictionarySuggestions.slice(0, MOST_SUGGESTIONS).map((word) => ({
-        label: asLabel(word),
-        click: () => webContents.replaceMisspelling(word),
-      })),
-      ...(dictionarySuggestions.length === 0 ? [{ label: 'No suggestions', enabled: false }] : []),
-      SEPARATOR,
-      {
-        label: 'Add to dictionary',
-        click: () => void webContents.session.addWordToSpellCheckerDictionary(misspelledWord),
-      },
-      SEPARATOR,
-    ];
 
-    const items = [...(misspelledWord ? spelling() : []), ...forPlace()];
-    const selection = isEditable ? '' : place.selectionText.trim();
+    const items = [...spellingItems(webContents, place), ...forPlace()];
+    const selection = isEditable ? '' : selectionText.trim();
     if (selection) {
       if (items.length > 0) items.push(SEPARATOR);
       items.push({ role: 'copy' });
@@ -174,6 +166,32 @@ const EDITING: readonly MenuItemConstructorOptions[] = [
   SEPARATOR,
   { role: 'selectAll' },
 ];
+
+const linkItems = (address: string, openExternal: (address: string) => unknown): MenuItemConstructorOptions[] => [
+  { label: 'Open link in your browser', click: () => void openExternal(address) },
+  { label: 'Copy link address', click: () => void clipboard.writeText(address) },
+];
+
+/** For a misspelt word under the pointer. */
+function spellingItems(
+  webContents: WebContents,
+  { misspelledWord, dictionarySuggestions }: { misspelledWord: string; dictionarySuggestions: string[] },
+): MenuItemConstructorOptions[] {
+  if (!misspelledWord) return [];
+  const suggestions = dictionarySuggestions.slice(0, MOST_SUGGESTIONS).map((word) => ({
+    label: asLabel(word),
+    click: () => webContents.replaceMisspelling(word),
+  }));
+  return [
+    ...(suggestions.length > 0 ? suggestions : [{ label: 'No suggestions', enabled: false }]),
+    SEPARATOR,
+    {
+      label: 'Add to dictionary',
+      click: () => void webContents.session.addWordToSpellCheckerDictionary(misspelledWord),
+    },
+    SEPARATOR,
+  ];
+}
 
 function searchItem(selection: string, send: NonNullable<ContextMenuOptions['send']>): MenuItemConstructorOptions {
   const cut = selection.length > SHOWN_OF_SELECTION ? `${selection.slice(0, SHOWN_OF_SELECTION)}…` : selection;
