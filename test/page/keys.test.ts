@@ -63,6 +63,29 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), first);
 });
 
+test('keys for the mail lead to it from another view, and act on nothing that is not on screen', async () => {
+  await using live = await LivePage.withMail();
+  const open = await live.run(({ openThread, currentSubject }) => openThread(0).then(currentSubject));
+  const view = (name: string) => live.until(({ $ }, shown) => !$(shown).hidden, name);
+  await live.press('Control+2');
+  await view('calendar');
+  for (const key of ['Control+R', 'F8']) await live.press(key);
+  await live.press('Control+E');
+  await view('mail');
+  await live.until(({ $ }) => document.activeElement === $('q'));
+  const left = await live.run(({ $, currentSubject }) => [
+    $('composer').hidden,
+    $('reader').offsetHeight > 0,
+    currentSubject(),
+  ]);
+  assert.deepEqual(left, [true, true, open]);
+  await live.press('Control+3');
+  await view('contacts');
+  await live.press('Alt+2');
+  await view('mail');
+  await live.until(({ $ }) => $('view-title').textContent === 'Waiting on them');
+});
+
 test('the keyboard stays where the person works when what it was on goes away', async () => {
   await using live = await LivePage.withMail();
   const focus = (selector: string) =>

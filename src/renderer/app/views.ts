@@ -1,4 +1,6 @@
 import { withdrawYesOrNo } from '../kit/ask.ts';
+import { $ } from '../kit/elements.ts';
+import { neighbours } from '../kit/neighbours.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -14,6 +16,11 @@ export function openRef(): Pick<Row, 'accountId' | 'folder' | 'uidvalidity' | 'u
   const row = rowRead && rowKeyOf(rowRead) === rowKeyOf(open) ? rowRead : open;
   const { folder, uidvalidity, uid, threadId, accountId } = row;
   return { folder, uidvalidity, uid, threadId, ...(accountId === undefined ? {} : { accountId }) };
+}
+
+/** For what a key or a menu asks for while another view is on screen. */
+export async function comeToMail(): Promise<void> {
+  if ($('mail').hidden) await neighbours.calendar?.showView('mail');
 }
 
 /** Shows another list: what is not named stays, but for a search and a local list. */

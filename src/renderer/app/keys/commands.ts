@@ -11,13 +11,13 @@ import { toggleReader } from '../layout/reading-pane.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
 import { acctOf } from '../row-keys.ts';
-import { COURTS, type Row } from '../state.ts';
+import { COURTS, type Court, type Row } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
-import { openRef, switchView } from '../views.ts';
+import { comeToMail, openRef, switchView } from '../views.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepMessage } from './list-steps.ts';
 import { findInMail } from './page-keys.ts';
@@ -31,14 +31,23 @@ const PAGE_COMMANDS: Record<string, () => unknown> = {
   shortcuts: openKeySheet,
   nextMessage: () => stepMessage(1),
   previousMessage: () => stepMessage(-1),
-  ...Object.fromEntries(COURTS.map((court) => [`view:${court}`, () => switchView(court).then(focusHome)])),
+  ...Object.fromEntries(COURTS.map((court) => [`view:${court}`, () => goToCourt(court)])),
   nextPane: () => stepPane(1),
   previousPane: () => stepPane(-1),
   'go:mail': () => neighbours.calendar?.showView('mail'),
   'go:calendar': () => neighbours.calendar?.showView('calendar'),
   'go:contacts': () => neighbours.calendar?.showView('contacts'),
-  readerPane: toggleReader,
+  readerPane: () => isMailShown() && toggleReader(),
 };
+
+/** In another view, nobody sees what is open here. */
+const isMailShown = (): boolean => !$('mail').hidden;
+
+async function goToCourt(court: Court): Promise<void> {
+  await comeToMail();
+  await switchView(court);
+  focusHome();
+}
 
 /** What tidies the focused row, else the open conversation. */
 const TIDYING: Record<string, (row: Row) => unknown> = {
@@ -75,9 +84,8 @@ function runCommand(command: string): unknown {
   if (name.startsWith('format:')) return composerEditor.run(name.slice('format:'.length));
   const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
   if (page) return page();
-  // In another view, nobody sees what is open here.
-  if (tidy) return actOn($('mail').hidden ? null : targetThread(), tidy);
-  if (answer) return actOn(openRef(), answer);
+  if (tidy) return actOn(isMailShown() ? targetThread() : null, tidy);
+  if (answer) return actOn(isMailShown() ? openRef() : null, answer);
 }
 
 export function listenForMenuCommands(): void {

@@ -11,6 +11,7 @@ import { openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
 import { isTypingOn, typingBegins, typingEnds } from '../typing-on.ts';
+import { comeToMail } from '../views.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepFocus } from './list-steps.ts';
 import { stepRail } from './panes.ts';
@@ -18,7 +19,8 @@ import { stepRail } from './panes.ts';
 const writesHere = (element: Element | null): boolean =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea, select'));
 
-export function findInMail(): void {
+export async function findInMail(): Promise<void> {
+  await comeToMail();
   const box = $('q', HTMLInputElement);
   box.focus();
   box.select();

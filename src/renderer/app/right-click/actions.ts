@@ -14,7 +14,7 @@ import {
   newFolderInside,
   renameFromRail,
 } from '../triage/folder-actions.ts';
-import { openFolder } from '../views.ts';
+import { comeToMail, openFolder } from '../views.ts';
 import { takePointedRow } from './hint.ts';
 import { MESSAGE_ACTIONS } from './message-actions.ts';
 
@@ -45,6 +45,7 @@ async function act(action: string, hint: Hint): Promise<void> {
     case 'format':
       return composerEditor.run(name);
     case 'search':
+      await comeToMail();
       return searchFor(hint.query ?? '');
     case 'event':
       return actOnEvent(name, hint.id ?? '');
