@@ -37,6 +37,7 @@ export type { FolderRow, ListAsk } from './store/lists.ts';
 export type { FolderAsk, LongWork } from './store/long-work.ts';
 export type { MessageRow, PutMessage } from './store/messages.ts';
 export { type Migration, migrateSchema } from './store/migrations.ts';
+export { movedDates, occurrenceOn } from './store/moved-dates.ts';
 export { readExclusions } from './store/occurrences.ts';
 export type { OutboxInvite, Queued } from './store/outbox.ts';
 export type { RangeAsk } from './store/ranges.ts';

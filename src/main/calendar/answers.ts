@@ -3,6 +3,7 @@ import {
   type EventRow,
   fromFile,
   type InviteUndo,
+  movedDates,
   movedDateUid,
   type ParsedInvite,
   parseInvite,
@@ -12,7 +13,7 @@ import type { ReplyApplied } from '../../bridge/operations/calendar.ts';
 import type { AnswerStored } from '../../bridge/operations/invitations.ts';
 import type { InviteAnswer } from '../mailbox/invites.ts';
 import type { Calendar, Meeting } from './index.ts';
-import { isFromOrganiser, leaveOut, movedDates, removeWithMovedDates, versionOf } from './series.ts';
+import { isFromOrganiser, leaveOut, removeWithMovedDates, versionOf } from './series.ts';
 
 // Anybody can mail an answer that names any meeting. So nothing here happens on reading, only when the person asks for
 // it, and no message ever makes a meeting but an invitation that the person accepts.

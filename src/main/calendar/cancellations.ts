@@ -1,7 +1,7 @@
-import { type EventRow, movedDateUid, type ParsedInvite } from '@veltrane/desktop-core';
+import { type EventRow, movedDates, movedDateUid, type ParsedInvite } from '@veltrane/desktop-core';
 import type { CancellationApplied } from '../../bridge/operations/calendar.ts';
 import type { Calendar } from './index.ts';
-import { isFromOrganiser, leaveOut, movedDates, versionOf } from './series.ts';
+import { isFromOrganiser, leaveOut, versionOf } from './series.ts';
 
 /** A meeting that is called off stays in the calendar, so that whoever planned a day around it sees that it is off. */
 export function applyCancellation(calendar: Calendar, message: ParsedInvite | null): CancellationApplied {

@@ -84,7 +84,7 @@ test('what a drag cannot mean is refused, and a subscribed calendar takes nothin
   assert.deepEqual(attendees, [{ address: 'bob@x.test', name: 'Bob', partstat: 'ACCEPTED' }]);
 });
 
-test('a calendar file brought in again doubles nothing, and keeps the guests and the reminder chosen here', (t) => {
+test('a calendar file brought in again doubles nothing, and keeps the guests and the reminder chosen here', async (t) => {
   const { store } = new TemporaryStore(t);
   const calendar = new Calendar({ store });
   const { id, uid } = calendar.saveEvent(
@@ -96,7 +96,7 @@ test('a calendar file brought in again doubles nothing, and keeps the guests and
   );
   const { ics } = calendar.fileForEvent(id);
   const silent = ics.replace(/BEGIN:VALARM.*END:VALARM\r\n/s, '').replace('Planning', 'Budget 50% cut');
-  assert.deepEqual(calendar.importFile(silent), { added: 1, skipped: 0, name: '' });
+  assert.deepEqual(await calendar.importFile(silent), { added: 1, skipped: 0, name: '' });
   const again = calendar.event(id);
   assert.deepEqual([again?.uid, again?.reminder_minutes, again?.attendees.length], [uid, 45, 1]);
   assert.deepEqual(
@@ -110,9 +110,9 @@ test('a calendar file brought in again doubles nothing, and keeps the guests and
   const series = event('DTSTART:20260601T090000Z', 'RRULE:FREQ=WEEKLY;COUNT=2');
   const moved = event('DTSTART:20260609T090000Z', 'RECURRENCE-ID:20260608T090000Z');
   const june = () => yearOf(calendar).filter((start) => start.startsWith('2026-06'));
-  calendar.importFile(file(series, moved));
+  await calendar.importFile(file(series, moved));
   assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-09T09:00']);
-  calendar.importFile(file(series));
+  await calendar.importFile(file(series));
   assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-08T09:00'], 'a date that was moved back is there once');
-  assert.throws(() => calendar.importFile('Dear Ann'), /did not have any events in it/);
+  await assert.rejects(calendar.importFile('Dear Ann'), /did not have any events in it/);
 });

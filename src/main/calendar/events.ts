@@ -5,6 +5,7 @@ import {
   justTheAddress,
   localZone,
   type Ms,
+  movedDates,
   movedRule,
   type PutEvent,
   partsOf,
@@ -18,7 +19,7 @@ import {
 } from '@veltrane/desktop-core';
 import type { EventInput, EventMove, Guest } from '../../bridge/operations/calendar.ts';
 import type { Calendar } from './index.ts';
-import { movedDates, removeWithMovedDates } from './series.ts';
+import { removeWithMovedDates } from './series.ts';
 
 /** Minted once: invitations carry it, and answers and cancellations name it, for as long as the meeting lives. */
 const newUid = (): string => `${randomUUID()}@veltrane`;

@@ -1,8 +1,7 @@
-import { calendarFile, fromFile, parseIcsFeed, Refusal, type Store } from '@veltrane/desktop-core';
+import { calendarFile, Refusal } from '@veltrane/desktop-core';
 import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { asWritten } from './events.ts';
 import type { Calendar } from './index.ts';
-import { movedDates, occurrenceOn } from './series.ts';
 
 /** One letter would find most of a diary. */
 const SHORTEST_SEARCH = 2;
@@ -44,50 +43,21 @@ export function fileForEvent({ store }: Calendar, id: number): EventFile {
   return { uid, summary, ics };
 }
 
-/** A changed date that the corrected series holds itself again would stand there twice. */
-function dropMovedBack(store: Store, id: number): void {
-  const series = store.getEvent(id);
-  if (!series?.rrule) return;
-  for (const date of movedDates(store, series)) {
-    const startsAt = occurrenceOn(series, date.at);
-    const there = store.occurrences({ from: startsAt, to: startsAt + 1, calendarIds: [series.calendar_id] });
-    if (there.some((one) => one.eventId === id && one.startsAt === startsAt)) store.removeEvent(date.id);
-  }
-}
-
 export interface ImportOptions {
   /** Nothing: the first of the person's own. */
   calendarId?: number | null;
 }
 
-/** Events are known again by their uid, so that the same file, or a corrected one, doubles nothing. */
-export function importFile(calendar: Calendar, text: string, { calendarId }: ImportOptions): CalendarImportResult {
-  const { store } = calendar;
-  const file = parseIcsFeed(text);
-  if (!file || file.events.length === 0) {
-    throw new Refusal('NO_EVENTS', 'That file did not have any events in it.');
-  }
+export async function importFile(
+  calendar: Calendar,
+  text: string,
+  { calendarId }: ImportOptions,
+): Promise<CalendarImportResult> {
   const target = calendarId ?? calendar.writableCalendar();
   calendar.refuseIfSubscribed(target, 'importing events');
-  // All or nothing: a file that was read in part could not be told from one that was read whole.
-  const added = store.transaction(() => {
-    let written = 0;
-    for (const event of file.events) {
-      const held = event.uid ? store.eventByUid(event.uid) : null;
-      // A second copy of a subscribed event would go with the next refresh, or leave two under one uid.
-      if (!event.uid || !event.start.wall || (held && calendar.isSubscribed(held.calendar_id))) continue;
-      const id = store.writeEvent({
-        ...fromFile(event),
-        // Guests may hold this number already.
-        sequence: Math.max(event.sequence, held?.sequence ?? 0),
-        calendarId: held?.calendar_id ?? target,
-      });
-      if (held) dropMovedBack(store, id);
-      written += 1;
-    }
-    return written;
-  });
-  const skipped = file.events.length - added;
+  const { name, found, added } = await calendar.store.importEvents({ text, calendarId: target });
+  if (found === 0) throw new Refusal('NO_EVENTS', 'That file did not have any events in it.');
+  const skipped = found - added;
   calendar.log(`imported ${added} event(s)${skipped > 0 ? `, left ${skipped} alone` : ''}`);
-  return { added, skipped, name: file.name ?? '' };
+  return { added, skipped, name };
 }

@@ -159,7 +159,7 @@ export class Calendar {
   fileForEvent(id: number): files.EventFile {
     return files.fileForEvent(this, id);
   }
-  importFile(text: string, options: files.ImportOptions = {}): CalendarImportResult {
+  importFile(text: string, options: files.ImportOptions = {}): Promise<CalendarImportResult> {
     return files.importFile(this, text, options);
   }
 

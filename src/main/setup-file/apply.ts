@@ -142,19 +142,19 @@ async function applyCalendars(
     }
     for (const [place, event] of listOf(entry.events).entries()) {
       if (place % EVENTS_A_TURN === EVENTS_A_TURN - 1) await nextTurn();
-      if (typeof event === 'string' && bringEvent(event, calendarId, calendar)) done.events += 1;
+      if (typeof event === 'string' && (await bringEvent(event, calendarId, calendar))) done.events += 1;
     }
   }
   return done;
 }
 
 /** An event that is here in this version or a later one stays: a date may have been taken out of it since. */
-function bringEvent(text: string, calendarId: number, calendar: Calendar): boolean {
+async function bringEvent(text: string, calendarId: number, calendar: Calendar): Promise<boolean> {
   try {
     const [event] = parseIcsFeed(text)?.events ?? [];
     const held = event?.uid ? calendar.store.eventByUid(event.uid) : null;
     if (!event || (held && held.sequence >= event.sequence)) return false;
-    return calendar.importFile(text, { calendarId }).added > 0;
+    return (await calendar.importFile(text, { calendarId })).added > 0;
   } catch {
     // One that cannot be read keeps no other out.
     return false;

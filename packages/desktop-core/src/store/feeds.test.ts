@@ -5,25 +5,31 @@ import { TemporaryStore } from './temporary-store.ts';
 
 const EVENTS = 3_000;
 
-test('a large published calendar appears whole, also while somebody writes all the time', async (t) => {
+test('a large calendar appears whole, published or brought in, also while somebody writes all the time', async (t) => {
   const { store } = new TemporaryStore(t);
-  const calendarId = store.addCalendar({ name: 'Team', colour: '#3b82f6', kind: 'subscribed' });
   const events = Array.from(
     { length: EVENTS },
     (_, number) => `BEGIN:VEVENT\nUID:${number}\nDTSTART:20260810T090000Z\nSUMMARY:Meeting\nEND:VEVENT\n`,
   );
   const text = `BEGIN:VCALENDAR\n${events.join('')}END:VCALENDAR\n`;
-  let stored: { kind: string } | null = null;
-  const storing = store.storeFeed({ calendarId, text }).then((answer) => {
-    stored = answer;
-  });
-  const seen = new Set<unknown>();
-  while (!stored) {
-    store.updateCalendar(calendarId, { visible: true });
-    seen.add(store.sql('SELECT COUNT(*) FROM events').pluck().get());
-    await nextTurn();
+  for (const [way, kind] of [
+    ['storeFeed', 'subscribed'],
+    ['importEvents', 'local'],
+  ] as const) {
+    const calendarId = store.addCalendar({ name: 'Team', colour: '#3b82f6', kind });
+    const held = () => store.sql('SELECT COUNT(*) FROM events WHERE calendar_id = ?').pluck().get(calendarId);
+    let stored = false;
+    const storing = store[way]({ calendarId, text: text.replaceAll('UID:', `UID:${way}`) }).finally(() => {
+      stored = true;
+    });
+    const seen = new Set<unknown>();
+    while (!stored) {
+      store.updateCalendar(calendarId, { visible: true });
+      seen.add(held());
+      await nextTurn();
+    }
+    await storing;
+    seen.add(held());
+    assert.deepEqual([...seen], [0, EVENTS], way);
   }
-  await storing;
-  seen.add(store.sql('SELECT COUNT(*) FROM events').pluck().get());
-  assert.deepEqual([...seen], [0, EVENTS]);
 });

@@ -23,6 +23,7 @@ import * as contacts from './contacts.ts';
 import { type Delivered, type Delivery, ownBytes, writeDelivery } from './deliveries.ts';
 import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
+import { type EventFile, type EventsImported, importEvents } from './event-files.ts';
 import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
 import { markSomeRead, type Reached, type ReadPortion } from './folder-read.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
@@ -58,8 +59,8 @@ export interface StoreOptions {
   onPortion?: PortionHeard;
 }
 
-/** Characters of a published calendar that take longer to read than windows can wait. */
-const LARGE_FEED = 100_000;
+/** Characters of a calendar that take longer to read than windows can wait. */
+const LARGE_CALENDAR = 100_000;
 /** After damage in the mail itself. */
 const MENDING_PAUSE_MS = 60_000;
 
@@ -583,9 +584,15 @@ export class Store {
   }
   /** Makes a calendar what its published file says, whole or not at all. */
   async storeFeed(feed: FetchedFeed): Promise<FeedStored> {
-    const large = feed.text.length > LARGE_FEED;
-    const handed = this.#thread.ready || (large && (await this.#thread.whenReady()));
-    return handed ? this.#thread.hand('storeFeed', feed) : storeFeed(this, feed);
+    return (await this.#takesLong(feed)) ? this.#thread.hand('storeFeed', feed) : storeFeed(this, feed);
+  }
+  /** Takes in a calendar file, whole or not at all. */
+  async importEvents(file: EventFile): Promise<EventsImported> {
+    return (await this.#takesLong(file)) ? this.#thread.hand('importEvents', file) : importEvents(this, file);
+  }
+  /** Whether the thread is to read this calendar. */
+  async #takesLong({ text }: { text: string }): Promise<boolean> {
+    return this.#thread.ready || (text.length > LARGE_CALENDAR && (await this.#thread.whenReady()));
   }
   excludeOccurrence(id: number, startsAt: Ms): boolean {
     return calendar.excludeOccurrence(this, id, startsAt);
