@@ -10,11 +10,8 @@ const ROUNDS = 3;
 const MESSAGES = 20_000;
 const CHUNK = 50;
 
-const chunks: MadeUpMail[][] = [];
-for (const mail of madeUpMail(MESSAGES)) {
-  if (chunks.at(-1)?.length !== CHUNK) chunks.push([]);
-  chunks.at(-1)?.push(mail);
-}
+const mails = [...madeUpMail(MESSAGES)];
+const chunks = Array.from({ length: MESSAGES / CHUNK }, (_, index) => mails.slice(index * CHUNK, (index + 1) * CHUNK));
 
 async function measure(write: (store: Store, chunk: MadeUpMail[]) => void): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'veltrane-bench-'));

@@ -51,7 +51,7 @@ export function space(mailbox: Mailbox, options: { biggest?: number }): SpaceRep
       ) USING (account_id, folder)
       ORDER BY bytes DESC`)
     .all() as (FolderSpace & { accountId: number })[];
-  // CROSS: by size first, which an index has in order, and then only as many messages as are wanted.
+  // CROSS: as above.
   const biggest = store
     .sql(`
       SELECT account_id AS accountId, folder, COALESCE(subject, '') AS subject, COALESCE(from_addr, '') AS fromAddr,

@@ -177,7 +177,7 @@ export class Store {
 
   /** Makes deleted text unreadable in the file: at once where there is little to go through, else soon. Never throws. */
   scrub(): void {
-    longWork.clearUp(this);
+    longWork.clearUp(this, this.#thread.ready);
   }
 
   /** Says, in the transaction that causes it, that this is to be done in portions. */

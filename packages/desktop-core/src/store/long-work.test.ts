@@ -90,6 +90,26 @@ test('a folder numbered afresh under kills gives its marks to the same mail unde
   assert.deepEqual(judged.folders({ accountId: 1 }), [{ name: 'Work', total: MESSAGES / 2, unread: MESSAGES / 2 }]);
 });
 
+test('lists and a search index made anew under kills know every message once', async (t) => {
+  const disk = new TemporaryStore(t);
+  storeMail(disk.store, 1, 'first');
+  disk.store.transaction(() => {
+    for (const table of ['conversations', 'tallies', 'search_map']) disk.store.db.exec(`DELETE FROM ${table}`);
+    disk.store.db.exec("INSERT INTO message_search (message_search) VALUES ('delete-all')");
+    const all = { below: MESSAGES + 1, left: MESSAGES };
+    disk.store.owe({ kind: 'refill-lists', ...all });
+    disk.store.owe({ kind: 'refill-index', ...all });
+  });
+  disk.store.close();
+  assert.ok((await workUntilDone(disk.store.db.name)) > 0, 'it was done before the first kill');
+
+  const store = disk.reopen();
+  assert.deepEqual(store.refilling(), { lists: 0, search: 0 });
+  assert.deepEqual([found(store, 'first'), count(store, 'search_map')], [MESSAGES, MESSAGES]);
+  assert.deepEqual(store.folders({ accountId: 1 }), [{ name: 'Work', total: MESSAGES, unread: MESSAGES }]);
+  assert.equal(store.recentlyDone({ accountId: 1 })[0]?.doneAt, MESSAGES);
+});
+
 test('a mailbox removed under kills leaves no word of its own, and all of the others', async (t) => {
   const disk = new TemporaryStore(t);
   for (const accountId of [1, 2]) storeMail(disk.store, accountId, 'shared');

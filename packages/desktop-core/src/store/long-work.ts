@@ -55,8 +55,11 @@ export type Deed<Work> =
   ((store: Store, work: Work) => Rest) | { ahead: (store: Store, work: Work) => Write | Promise<Write> };
 type Write = () => Rest;
 
-/** Steps in one portion. Without the store's own thread, every window waits for all of them. */
+/** Steps in one portion. */
 const MOST_STEPS = 8;
+/** Those after the first few only while this has not passed: without the store's own thread, every window waits. */
+const FEW_STEPS = 3;
+const PORTION_MS = 15;
 
 interface Owed {
   id: number;
@@ -132,9 +135,11 @@ export function doPortion(store: Store, { id, work }: Owed): void | Promise<void
 /** As much as fits into one transaction, and less when another thread waits for its turn. */
 function doSteps(store: Store, work: LongWork): Rest {
   let rest: Rest = work;
+  const started = performance.now();
   for (let step = 0; rest !== null && step < MOST_STEPS; step += 1) {
     const deed: Deed<LongWork> = deedOf(rest);
     if (typeof deed !== 'function' || (step > 0 && store.isAsked())) break;
+    if (step >= FEW_STEPS && performance.now() - started > PORTION_MS) break;
     rest = deed(store, rest);
     settle(store);
   }
@@ -156,10 +161,14 @@ function note(store: Store, id: number | null, rest: Rest): void {
 /** Entries in the search index, or stored messages, from which on clearing up is felt. */
 const MANY = 1_000;
 
-/** Clears up after a deletion. With little mail it is done when this answers. Never throws. */
-export function clearUp(store: Store): void {
+/**
+ * Clears up after a deletion. With little mail it is done when this answers, unless the store's own thread is at work: it
+ * has the log in use, and takes this on. Never throws.
+ */
+export function clearUp(store: Store, hasThread: boolean): void {
   try {
     owe(store, { kind: 'clear-up' });
+    if (hasThread) return;
     const count = store.sql(`SELECT COUNT(*) FROM (SELECT 1 FROM search_map LIMIT ${MANY})`).pluck().get();
     if (count === MANY) return;
     for (let next = owed(store)[0]; next && accountOf(next.work) === null; next = owed(store)[0]) {

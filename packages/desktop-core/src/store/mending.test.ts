@@ -60,7 +60,7 @@ test('whatever is worked out from the mail may be damaged: mail goes on arriving
   const damaged = [
     ...['message_search_data', 'message_search_idx', 'message_search_config', 'search_map'],
     ...['conversations', 'conversations_thread', 'tallies', 'unsettled'],
-    ...['messages_people', 'sqlite_autoindex_messages_1', 'blobs_size', 'sqlite_autoindex_blobs_1'],
+    ...['messages_people', 'sqlite_autoindex_messages_1', 'blobs_room', 'sqlite_autoindex_blobs_1'],
   ];
   for (const tree of damaged) {
     const disk = new TemporaryStore(t);

@@ -3,6 +3,9 @@ import Database from 'better-sqlite3';
 /** Pages in the log from which on a write itself carries them into the file; `Upkeep` mostly has done so before. */
 const LONGEST_LOG = 4_000;
 
+/** A chunk of new mail touches about 1,000 pages of 4 KB. With fewer in memory, many are read and written twice. */
+const CACHE_KB = 8_000;
+
 /** Opens or creates the file with the settings that keep what was answered as saved through a power cut. */
 export function openDatabase(path: string): Database.Database {
   const db = new Database(path);
@@ -11,6 +14,7 @@ export function openDatabase(path: string): Database.Database {
     db.pragma('journal_mode = WAL');
     // An outbox row must read "sending" on disk before its bytes leave, or a power cut sends it twice.
     db.pragma('synchronous = FULL');
+    db.pragma(`cache_size = -${CACHE_KB}`);
     db.pragma('secure_delete = ON');
     db.pragma(`wal_autocheckpoint = ${LONGEST_LOG}`);
     // Else a row that gives way to an INSERT OR REPLACE goes without its delete trigger.

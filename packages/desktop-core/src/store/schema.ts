@@ -453,6 +453,12 @@ const FLAGS_KEPT = `
   ALTER TABLE kept_marks ADD COLUMN server_flags TEXT;
 `;
 
+/** In the order of the hashes, as the messages' own index has them: so both are read together, each from end to end. */
+const ROOM_TAKEN = `
+  DROP INDEX blobs_size;
+  CREATE INDEX blobs_room ON blobs (hash, size);
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -468,6 +474,7 @@ const MIGRATIONS: Migration[] = [
   LATE_BODIES,
   GONE_MAIL_COUNTED,
   FLAGS_KEPT,
+  ROOM_TAKEN,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */

@@ -144,7 +144,7 @@ export class StoreThread {
     if (this.#worker !== worker) return;
     this.#broken = true;
     console.error('[store] goes on without its thread:', why);
-    this.#forget(new Error('The store could not write what came.'));
+    this.#forget(new Error('The store could not write what came. The next fetch goes on from there.'));
     // Whoever waits for long work is served without the thread.
     this.#onPortion(null, null);
   }

@@ -12,7 +12,9 @@ const OPEN = 1;
 const FORBIDDEN = 2;
 
 /** A thread that broke down may have left its mark; the database itself then decides who writes. */
-const PATIENCE_MS = 5_000;
+const PATIENCE_MS = 1_000;
+/** What the thread has in hand when the program ends can be the largest mail there is. */
+const CLOSING_MS = 5_000;
 
 export type Turns = Int32Array<SharedArrayBuffer>;
 
@@ -27,7 +29,7 @@ export function goingFirst(turns: Turns): Turn {
   return (write) => {
     Atomics.add(turns, ASKING, 1);
     try {
-      waitWhile(turns, WRITING, 1);
+      waitWhile(turns, WRITING, 1, PATIENCE_MS);
       return write();
     } finally {
       Atomics.sub(turns, ASKING, 1);
@@ -73,13 +75,13 @@ export const forbidOpening = (turns: Turns): boolean =>
   Atomics.compareExchange(turns, FILE, CLOSED, FORBIDDEN) !== OPEN;
 
 export function waitUntilClosed(turns: Turns): void {
-  waitWhile(turns, FILE, OPEN);
+  waitWhile(turns, FILE, OPEN, CLOSING_MS);
 }
 
 /** For the program's own thread, which not every shell allows to wait. The database then does what it can. */
-function waitWhile(turns: Turns, place: number, value: number): void {
+function waitWhile(turns: Turns, place: number, value: number, mostMs: number): void {
   try {
-    Atomics.wait(turns, place, value, PATIENCE_MS);
+    Atomics.wait(turns, place, value, mostMs);
   } catch (failure) {
     if (!(failure instanceof TypeError)) throw failure;
   }

@@ -117,8 +117,9 @@ export class Upkeep {
   }
 
   #release(which: (waiting: { ask: FolderAsk }) => boolean, failure: Error | null = null): void {
-    const [released, waiting] = [this.#waiting.filter(which), this.#waiting.filter((one) => !which(one))];
-    this.#waiting = waiting;
+    // Each is judged once: the other thread may end its work between two looks.
+    const { released = [], kept = [] } = Object.groupBy(this.#waiting, (one) => (which(one) ? 'released' : 'kept'));
+    this.#waiting = kept;
     for (const { resolve, reject } of released) failure === null ? resolve() : reject(failure);
   }
 }
