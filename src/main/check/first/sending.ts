@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CheckTools } from '../tools.ts';
+import { reading } from './reading.ts';
 
 const SMOKE = { to: 'nobody@elsewhere.example', subject: 'Smoke test', body: 'Queued, not sent.' };
 const TWICE = { to: 'somebody@elsewhere.example', subject: 'Pressed twice', body: 'Once, please.' };
@@ -11,6 +12,7 @@ export async function sending(t: CheckTools): Promise<void> {
   await checkDoublePress(t);
   await checkOutbox(t);
 }
+sending.after = [reading];
 
 async function checkDone(t: CheckTools): Promise<void> {
   const counts = (wanted: string) => t.until(({ $ }, count) => $('n-yours').textContent === count, wanted);
