@@ -53,7 +53,7 @@ export function serverPanel(record: MailboxRecord, saved: (changed: MailboxRecor
     field('Port', incomingPort),
     field('Outgoing server', outgoing),
     field('Port', outgoingPort),
-    field('Login name', login, 'field server-wide'),
+    field('Login name', login, 'field wide'),
   );
   const panel = make('div', 'server-panel', fields, test, note);
   panel.hidden = true;
