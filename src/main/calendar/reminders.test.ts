@@ -34,6 +34,7 @@ test('each date of a meeting is told once, as long before as it asks for', (t) =
   assert.deepEqual(look(0), ['began -3', 'in two days 2820', 'soon 9']);
   assert.deepEqual(look(0.5), []);
   assert.deepEqual(look(4), ['five before 5', 'later 7']);
+  assert.deepEqual(look(-1), ['began -2', 'in two days 2821', 'soon 10'], 'the clock was ahead');
   lead = 0;
   assert.deepEqual(reminders.tick(NOON + 2 * 86_400_000), { announced: 0, reason: 'off' });
 });

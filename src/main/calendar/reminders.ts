@@ -20,6 +20,7 @@ export class Reminders {
   leadMinutes: RemindersOptions['leadMinutes'];
   /** "<eventId>:<startsAt>" of what was told, with its start. A restart forgets it: told again is help, not noise. */
   readonly said = new Map<string, Ms>();
+  #lookedAt = 0;
   readonly #store: Store;
   readonly #log: NonNullable<RemindersOptions['log']>;
 
@@ -33,6 +34,9 @@ export class Reminders {
   tick(at: Ms = Date.now()): { announced: number; reason: 'off' | 'ok' } {
     const lead = Number(this.leadMinutes());
     if (!(lead > 0 && Number.isFinite(lead))) return { announced: 0, reason: 'off' };
+    // Told under a clock that was ahead, it was told at the wrong time.
+    if (at < this.#lookedAt) this.said.clear();
+    this.#lookedAt = at;
     for (const [key, startsAt] of this.said) if (startsAt < at - FORGET_AFTER_MS) this.said.delete(key);
     const due = this.#store
       .occurrences({

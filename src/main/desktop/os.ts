@@ -68,7 +68,8 @@ const WAKE_GATE_MS = 30_000;
 export function syncOnWake(fetch: () => void, { log }: { log: (line: string) => void }): boolean {
   let last = 0;
   const woken = (name: string) => (): void => {
-    if (Date.now() - last < WAKE_GATE_MS) return;
+    // The clock may have been set back since; the one that nobody sets stands still while the machine sleeps.
+    if (Math.abs(Date.now() - last) < WAKE_GATE_MS) return;
     last = Date.now();
     log(`fetching after ${name}`);
     try {

@@ -120,7 +120,7 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
       // Of what came late only its own date tells whether it was there already.
       const came = message.late ? (message.date_utc ?? 0) : message.fetched_at;
       if (came <= settings[kind].since) return { send: false, reason: 'came before' };
-      if (message.date_utc !== null && message.fetched_at - message.date_utc > OLD_MS) {
+      if (message.date_utc !== null && Math.min(message.fetched_at, now) - message.date_utc > OLD_MS) {
         return { send: false, reason: 'old' };
       }
       if (store.autoSentFor({ accountId, kind, messageId: idOf(message) })) {

@@ -74,8 +74,7 @@ export async function send(mailbox: Mailbox, accountId: number, request: SendReq
   });
 
   const { sendAt } = request;
-  const undoMs = sendAt ? Math.max(0, sendAt - Date.now()) : request.undoMs;
-  const built = { accountId, messageId, raw, undoMs };
+  const built = { accountId, messageId, raw, undoMs: request.undoMs, sendAt };
   const queued = draft
     ? mailbox.store.promoteDraft({ ...built, id: draft.id, expectRev: draft.rev })
     : mailbox.store.atomic(() => {

@@ -182,7 +182,10 @@ export class Subscriptions {
 
   /** One after the other: one connection, and one file in memory. */
   async refreshDue(): Promise<void> {
-    for (const { id } of this.list().filter(({ dueAt }) => dueAt <= this.#now())) await this.refresh(id);
+    const now = this.#now();
+    // Tried last in what is the future now: the clock was ahead.
+    const due = this.list().filter(({ dueAt, lastTryAt }) => dueAt <= now || (lastTryAt ?? 0) > now);
+    for (const { id } of due) await this.refresh(id);
   }
 
   start(): void {

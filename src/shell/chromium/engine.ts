@@ -238,8 +238,8 @@ const isStray = ({ type, url }: TargetInfo): boolean => type === 'page' && !url.
 async function takeOver(folder: string): Promise<void> {
   mkdirSync(folder, { recursive: true });
   const lock = join(folder, 'SingletonLock');
-  const limit = Date.now() + ENDING_LIMIT_MS;
-  while (isHeldByEngine(lock, folder) && Date.now() < limit) await sleep(20);
+  const limit = performance.now() + ENDING_LIMIT_MS;
+  while (isHeldByEngine(lock, folder) && performance.now() < limit) await sleep(20);
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
     rmSync(join(folder, name), { force: true });
 }

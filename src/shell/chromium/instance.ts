@@ -67,9 +67,9 @@ export const holdsLock = (): boolean => lock !== undefined;
 /** Gives this launch to the copy that holds the lock. Resolves when it was taken, or when nobody took it in time. */
 export async function handOver(folder: string, launch: Launch): Promise<void> {
   const socket = socketIn(folder);
-  const limit = Date.now() + HAND_OVER_LIMIT_MS;
+  const limit = performance.now() + HAND_OVER_LIMIT_MS;
   while (!(await deliver(socket, launch))) {
-    if (Date.now() > limit) return console.error('Another copy is running and does not answer.');
+    if (performance.now() > limit) return console.error('Another copy is running and does not answer.');
     await sleep(50);
   }
 }

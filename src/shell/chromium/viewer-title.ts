@@ -11,8 +11,8 @@ export async function watchViewerTitle(
   expected: () => string,
   titled: (title: string) => void,
 ): Promise<void> {
-  const end = Date.now() + READING_LIMIT_MS;
-  while (Date.now() < end) {
+  const end = performance.now() + READING_LIMIT_MS;
+  while (performance.now() < end) {
     const { targetInfo } = await page.send('Target.getTargetInfo');
     if (targetInfo.title !== expected()) titled(targetInfo.title);
     await sleep(LOOK_AGAIN_MS, undefined, { ref: false });

@@ -397,6 +397,7 @@ export class Store {
     messageId: string;
     raw: Uint8Array;
     undoMs?: number;
+    sendAt?: Ms | null;
   }): Queued {
     return outbox.promoteDraft(this, a);
   }

@@ -45,6 +45,18 @@ test('a message waits out its undo window, is claimed once, and after a crash on
   assert.equal(entry(store, id)?.to_addrs, '"Low, Bo" <Bo@X.org>, cy@x.org');
 });
 
+test('a message sent while the clock was ahead does not wait for that time to come, one for a chosen time does', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2026, 5, 1, 14) });
+  const { store } = new TemporaryStore(t);
+  const [usual, refused] = [queue(store, { undoMs: MINUTE }), queue(store)];
+  store.markSendFailed({ id: refused, error: 'busy', retry: true });
+  queue(store, { sendAt: Date.now() + MINUTE });
+  assert.equal(store.claimNextSend({ accountId: 1 }), null);
+  t.mock.timers.setTime(Date.UTC(2026, 5, 1, 12));
+  const claimed = Array.from({ length: 3 }, () => store.claimNextSend({ accountId: 1 })?.id);
+  assert.deepEqual(claimed, [usual, refused, undefined]);
+});
+
 test('each answer of the person counts in one state only, and only for its own mailbox', (t) => {
   const { store } = new TemporaryStore(t);
   const states = ['queued', 'sending', 'sent', 'failed', 'unknown'] as const;

@@ -43,16 +43,20 @@ export interface QueueSend {
   envelopeTo?: string[];
   invite?: OutboxInvite | null;
   undoMs?: number;
+  /** When to send it, instead of after an undo window. */
+  sendAt?: Ms | null;
 }
 
 export function queueSend(store: Store, a: QueueSend): Queued {
   requireMailbox(store, a.accountId);
   const to = splitAddresses(a.to);
-  const sendAfter = Date.now() + (a.undoMs ?? UNDO_WINDOW_MS);
+  const now = Date.now();
+  const sendAfter = a.sendAt ? Math.max(a.sendAt, now) : now + (a.undoMs ?? UNDO_WINDOW_MS);
   const { lastInsertRowid } = store
     .sql(
-      `INSERT INTO outbox (account_id, message_id, subject, to_addrs, thread_id, envelope, invite, send_after, raw)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO outbox
+         (account_id, message_id, subject, to_addrs, thread_id, envelope, invite, send_after, waits_since, raw)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       a.accountId,
@@ -63,6 +67,7 @@ export function queueSend(store: Store, a: QueueSend): Queued {
       JSON.stringify(a.envelopeTo ?? to.map(bareAddress)),
       a.invite ? JSON.stringify(a.invite) : null,
       sendAfter,
+      a.sendAt ? null : now,
       typeof a.raw === 'string' ? Buffer.from(a.raw) : a.raw,
     );
   const id = Number(lastInsertRowid);
@@ -72,7 +77,10 @@ export function queueSend(store: Store, a: QueueSend): Queued {
 /** Queues a draft's message and hands the draft to that entry, both or neither. Opens a transaction of its own. */
 export function promoteDraft(
   store: Store,
-  a: { accountId: number; id: number; expectRev: number; messageId: string; raw: Uint8Array; undoMs?: number },
+  a: { accountId: number; id: number; expectRev: number; messageId: string; raw: Uint8Array } & Pick<
+    QueueSend,
+    'undoMs' | 'sendAt'
+  >,
 ): Queued {
   return store.transaction(() => {
     requireMailbox(store, a.accountId);
@@ -104,6 +112,7 @@ export function promoteDraft(
       subject: draft.subject,
       threadId: draft.thread_id,
       undoMs: a.undoMs,
+      sendAt: a.sendAt,
     });
     store.sql('UPDATE drafts SET state = ?, outbox_id = ? WHERE id = ?').run(DRAFT_HANDED_OFF, queued.id, a.id);
     return queued;
@@ -136,7 +145,10 @@ export function inviteFor(store: Store, id: number): OutboxInvite | null {
   return row?.invite ? JSON.parse(row.invite) : null;
 }
 
-/** Earliest due first, so that a message that keeps failing never holds back those behind it. */
+/**
+ * Earliest due first, so that a message that keeps failing never holds back those behind it. A wait that began in what is
+ * the future now is over: the clock was ahead then.
+ */
 export function claimNextSend(
   store: Store,
   a: { accountId: number; now?: Ms | null },
@@ -145,11 +157,12 @@ export function claimNextSend(
   const [claimed] = store
     .sql(
       `UPDATE outbox SET state = 'sending', handed_at = NULL
-       WHERE id = (SELECT id FROM outbox WHERE account_id = ? AND state = 'queued' AND send_after <= ?
+       WHERE id = (SELECT id FROM outbox
+                   WHERE account_id = @accountId AND state = 'queued' AND (send_after <= @now OR waits_since > @clock)
                    ORDER BY send_after, id LIMIT 1)
        RETURNING ${LISTED}, raw`,
     )
-    .all(a.accountId, a.now ?? Date.now()) as (OutboxRow & { raw: Buffer })[];
+    .all({ accountId: a.accountId, now: a.now ?? Date.now(), clock: Date.now() }) as (OutboxRow & { raw: Buffer })[];
   return claimed ?? null;
 }
 
@@ -178,11 +191,11 @@ export function markSendFailed(
   }
   store
     .sql(
-      `UPDATE outbox SET state = 'queued', last_error = ?, attempts = attempts + 1,
-         send_after = ? + COALESCE(?, MIN(${MINUTE_MS} << MIN(attempts, 10), ${LONGEST_RETRY_MS}))
-       WHERE id = ? AND state <> 'sent'`,
+      `UPDATE outbox SET state = 'queued', last_error = @error, attempts = attempts + 1, waits_since = @now,
+         send_after = @now + COALESCE(@backoff, MIN(${MINUTE_MS} << MIN(attempts, 10), ${LONGEST_RETRY_MS}))
+       WHERE id = @id AND state <> 'sent'`,
     )
-    .run(a.error, a.now ?? Date.now(), a.backoffMs ?? null, a.id);
+    .run({ id: a.id, error: a.error, now: a.now ?? Date.now(), backoff: a.backoffMs ?? null });
 }
 
 export function markSendUnknown(store: Store, a: { id: number }): void {
@@ -244,8 +257,11 @@ function remove(store: Store, a: Answered): boolean {
 function queueAgain(store: Store, a: Answered): boolean {
   if (!isIn(store, a)) return false;
   store
-    .sql("UPDATE outbox SET state = 'queued', send_after = ?, attempts = 0, last_error = NULL WHERE id = ?")
-    .run(Date.now(), a.id);
+    .sql(
+      `UPDATE outbox SET state = 'queued', send_after = @now, waits_since = @now, attempts = 0, last_error = NULL
+       WHERE id = @id`,
+    )
+    .run({ id: a.id, now: Date.now() });
   return true;
 }
 

@@ -74,7 +74,9 @@ function heldOf(store: Store, { messages, ...asked }: ServerAnswer): Held[] {
 }
 
 function followFlags(store: Store, row: Held, now: string, askedAt: Ms): boolean {
-  if (withServerFlags(row, now) === row || (row.told_at !== null && row.told_at >= askedAt)) return false;
+  // Told in what is the future now, it was told under a clock that was ahead, and before.
+  const toldSince = row.told_at !== null && row.told_at >= askedAt && row.told_at <= Date.now();
+  if (toldSince || withServerFlags(row, now) === row) return false;
   // It may just have taken over the marks of a copy that went.
   const held = store.sql('SELECT flags, server_flags, starred FROM messages WHERE rowid = ?').get(row.rowid) as Held;
   const { flags, server_flags, starred } = withServerFlags(held, now);

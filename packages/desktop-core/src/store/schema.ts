@@ -459,6 +459,12 @@ const ROOM_TAKEN = `
   CREATE INDEX blobs_room ON blobs (hash, size);
 `;
 
+/**
+ * When a wait began that is to be no longer than it was meant to be, whatever the clock says since. Null: the message goes
+ * at a time that the person chose.
+ */
+const WAITS_IN_THE_OUTBOX = 'ALTER TABLE outbox ADD COLUMN waits_since INTEGER';
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -475,6 +481,7 @@ const MIGRATIONS: Migration[] = [
   GONE_MAIL_COUNTED,
   FLAGS_KEPT,
   ROOM_TAKEN,
+  WAITS_IN_THE_OUTBOX,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */

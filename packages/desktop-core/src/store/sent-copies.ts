@@ -26,7 +26,10 @@ export function lookInSent(store: Store, id: number): void {
     .run(id);
 }
 
-/** "sending": nobody knows whether it went. "sent": it did, and a copy has to lie in Sent. */
+/**
+ * "sending": nobody knows whether it went. "sent": it did, and a copy has to lie in Sent. None waits longer than a day, but
+ * for a clock that was ahead.
+ */
 export function sentCopiesDue(
   store: Store,
   a: { accountId: number; state: 'sending' | 'sent'; now?: Ms | null },
@@ -35,9 +38,10 @@ export function sentCopiesDue(
     .sql(
       `SELECT id, message_id, handed_at, tries
        FROM sent_copies JOIN outbox ON id = outbox_id
-       WHERE sent_copies.account_id = ? AND due <= ? AND state = ? ORDER BY id`,
+       WHERE sent_copies.account_id = @accountId AND state = @state AND (due <= @now OR due > @clock + ${DAY_MS})
+       ORDER BY id`,
     )
-    .all(a.accountId, a.now ?? Date.now(), a.state) as SentCopy[];
+    .all({ ...a, now: a.now ?? Date.now(), clock: Date.now() }) as SentCopy[];
 }
 
 /** The server could not be asked, or took no copy: ever more rarely, down to once a day. */
