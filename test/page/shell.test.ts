@@ -90,7 +90,16 @@ test('Escape asks before it closes a card whose words would be lost, and no othe
   // By habit once more: the words are still there, and so is the keyboard.
   await live.press('Escape');
   await live.until(({ $ }) => document.activeElement === $('ev-summary'));
+  // Nor is anything saved when that was refused.
+  await live.program.run(({ shell }) => {
+    shell.ipcMain.removeHandler('vtr:save-event');
+    shell.ipcMain.handle('vtr:save-event', () => ({ ok: false, code: 'FULL', message: 'The disk is full.' }));
+  });
+  await live.click('#ev-save');
+  await live.until(({ $ }) => $('event-error').textContent === 'The disk is full.');
+  await live.run(({ $ }) => $('ev-summary').focus());
   await live.press('Escape');
+  assert.equal(await isOpen(), true);
   await live.press('Shift+Tab');
   await live.press('Enter');
   await live.until(({ $ }) => $('event-editor').hidden);

@@ -1,5 +1,5 @@
 import { VTR_ADDRESSES } from '../kit/addresses.ts';
-import { whileLocked } from '../kit/cards.ts';
+import { nothingIsLostWith, whileLocked } from '../kit/cards.ts';
 import { $ } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { cal } from './state.ts';
@@ -45,6 +45,7 @@ let heldAtOpening = '';
 /** The card holds what is stored. */
 export function cardIsSaved(): void {
   heldAtOpening = heldNow();
+  nothingIsLostWith($('event-editor'));
 }
 
 export const isCardChanged = (): boolean => heldNow() !== heldAtOpening;

@@ -21,8 +21,11 @@ export const topCard = (): HTMLElement | null =>
     .filter(({ hidden }) => !hidden)
     .reduce<HTMLElement | null>((top, card) => (top && heightOf(top) > heightOf(card) ? top : card), null);
 
-/** Cards that were typed into and not saved since. */
+/** Cards that were typed into since they were opened. */
 const unsavedCards = new WeakSet<HTMLElement>();
+
+/** For a card that stays open when it is saved. */
+export const nothingIsLostWith = (card: HTMLElement): void => void unsavedCards.delete(card);
 
 /**
  * Presses the card's own way out, so that it does whatever it does there. A card with `data-forgets` loses what was typed:
@@ -44,16 +47,14 @@ export function lockCard(card: HTMLElement, locked: boolean): void {
 export async function whileLocked<Answer>(card: HTMLElement, work: () => Promise<Answer>): Promise<Answer> {
   lockCard(card, true);
   try {
-    const answer = await work();
-    unsavedCards.delete(card);
-    return answer;
+    return await work();
   } finally {
     lockCard(card, false);
   }
 }
 
 function raiseCard(card: HTMLElement): void {
-  unsavedCards.delete(card);
+  nothingIsLostWith(card);
   const others = coveringCards.filter((other) => other !== card).map(({ style }) => Number(style.zIndex));
   card.style.zIndex = String(Math.max(LOWEST_CARD - 1, ...others) + 1);
 }
