@@ -116,8 +116,9 @@ test('people come from mail and from files, are joined and grouped, and leave ag
   // A group is written to as one.
   await live.run(({ $ }) => {
     $('c-group-name', HTMLInputElement).value = 'The board';
+    // An impatient second press makes no second group.
+    for (const _press of [1, 2]) $('c-group-add').click();
   });
-  await live.click('#c-group-add');
   await live.until(({ $ }) => $('c-groups').textContent === 'The board0');
   await live.run(({ $ }) => {
     $('c-search', HTMLInputElement).value = '';

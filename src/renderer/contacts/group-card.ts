@@ -1,6 +1,6 @@
 import type { ContactGroup, GroupMember } from '../../bridge/operations/address-book.ts';
 import { call, why } from '../kit/call.ts';
-import { $, make, textButton } from '../kit/elements.ts';
+import { $, make, oneAtATime, textButton } from '../kit/elements.ts';
 import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { refreshPeople } from './list.ts';
@@ -99,9 +99,9 @@ async function makeGroup(): Promise<void> {
   await refreshPeople();
 }
 
-$('c-group-add').addEventListener('click', () => void makeGroup());
+oneAtATime($('c-group-add', HTMLButtonElement), makeGroup);
 groupName.addEventListener('keydown', (event) => {
-  if (event.key === 'Enter' && !event.repeat) void makeGroup();
+  if (event.key === 'Enter' && !event.repeat) $('c-group-add').click();
 });
 $('c-groups').addEventListener('click', ({ target }) => {
   const entry = target instanceof Element ? target.closest<HTMLElement>('[data-group]') : null;

@@ -82,6 +82,18 @@ export function onPress(button: HTMLElement, press: () => unknown): void {
   });
 }
 
+/** A press starts nothing while the last one is still at work. */
+export function oneAtATime(button: HTMLButtonElement, deed: () => Promise<unknown>): void {
+  button.addEventListener('click', async () => {
+    button.disabled = true;
+    try {
+      await deed();
+    } finally {
+      button.disabled = false;
+    }
+  });
+}
+
 /** Enter and Escape mean the field's own buttons, and nothing around it. */
 export function onTyped(field: HTMLElement, { enter, leave }: { enter: () => unknown; leave: () => unknown }): void {
   field.addEventListener('keydown', (event) => {

@@ -1,7 +1,7 @@
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import { promptFor } from '../kit/ask.ts';
 import { call, messageOf } from '../kit/call.ts';
-import { $, make, textButton } from '../kit/elements.ts';
+import { $, make, oneAtATime, textButton } from '../kit/elements.ts';
 import { folderLabel, renamedPath } from '../kit/folder-names.ts';
 import { sayShort } from '../kit/notices.ts';
 import { inTwoPresses } from '../kit/second-press.ts';
@@ -160,20 +160,10 @@ async function importMail(): Promise<void> {
   }
 }
 
-/** One at a time: the file dialog is open, or the server is still taking messages. */
-function wire(id: string, deed: () => Promise<unknown>): void {
-  const button = $(id, HTMLButtonElement);
-  button.addEventListener('click', async () => {
-    button.disabled = true;
-    await deed();
-    button.disabled = false;
-  });
-}
-
-wire('folder-add', createFolder);
-wire('folder-refresh', refreshFolderManager);
-wire('folder-export', exportFolder);
-wire('folder-import', importMail);
+oneAtATime($('folder-add', HTMLButtonElement), createFolder);
+oneAtATime($('folder-refresh', HTMLButtonElement), refreshFolderManager);
+oneAtATime($('folder-export', HTMLButtonElement), exportFolder);
+oneAtATime($('folder-import', HTMLButtonElement), importMail);
 $('folder-new').addEventListener('keydown', ({ key }) => {
   if (key === 'Enter') $('folder-add').click();
 });

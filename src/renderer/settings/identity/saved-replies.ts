@@ -1,5 +1,5 @@
 import { messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, oneAtATime, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import {
   addSavedReply,
@@ -51,4 +51,4 @@ async function addReply(): Promise<void> {
   }
 }
 
-$('saved-add').addEventListener('click', () => void addReply());
+oneAtATime($('saved-add', HTMLButtonElement), addReply);

@@ -2,7 +2,7 @@ import type { Identity } from '../../../bridge/operations/identities.ts';
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { VTR_ADDRESSES } from '../../kit/addresses.ts';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, oneAtATime, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { mail, mailboxRecord } from '../mail.ts';
 
@@ -150,9 +150,9 @@ async function addAlias(): Promise<void> {
   sayOfAliases(`${typed} added. You can pick it in the From line when you write.`, `${typed} added.`);
 }
 
-$('alias-add').addEventListener('click', () => void addAlias());
+oneAtATime($('alias-add', HTMLButtonElement), addAlias);
 for (const id of ['alias-address', 'alias-name']) {
   $(id).addEventListener('keydown', ({ key }) => {
-    if (key === 'Enter') void addAlias();
+    if (key === 'Enter') $('alias-add').click();
   });
 }
