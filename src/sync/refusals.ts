@@ -55,7 +55,7 @@ export function explain(failure: unknown, hints: SignInHints = {}): { code: stri
 }
 
 function besideThePassword(said: string, { host = '', viaToken, msWork }: SignInHints) {
-  if (/too many (?:\w+ )*connections|maximum number of connections/i.test(said)) {
+  if (/too many (?:\w+ ){0,5}connections|maximum number of connections/i.test(said)) {
     return {
       code: 'TOO_MANY_CONNECTIONS',
       message:

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseIcsFeed, parseInvite, parseMbox, Store, shouldAutoReply } from './index.ts';
+import { allowedHost, parseIcsFeed, parseInvite, parseMbox, Store, shouldAutoReply } from './index.ts';
 
 /** What a stranger can send or offer as a file. Read carelessly, each of these holds the program up for many seconds. */
 const HOSTILE: Record<string, () => unknown> = {
@@ -27,6 +27,16 @@ const HOSTILE: Record<string, () => unknown> = {
     assert.match(cards, /TEL:39999/);
   },
   'a mail archive that begins with 100,000 blanks': () => parseMbox(`From ${' '.repeat(100_000)}x\n`),
+  'a mail archive without dates whose first sender goes on for 100,000 characters': () =>
+    parseMbox(`From ${'x'.repeat(100_000)}\nno header\n`),
+  'a guest who is 100,000 addresses with a line separator behind them': () =>
+    parseInvite(`BEGIN:VCALENDAR\nBEGIN:VEVENT\nATTENDEE:${'mailto:'.repeat(100_000)}\u2028\nEND:VEVENT\n`),
+  'a contact whose street holds 100,000 tabs': async () => {
+    const store = new Store(':memory:');
+    await store.importVcards(1, `BEGIN:VCARD\nFN:Ann\nADR:;;a${'\t'.repeat(100_000)}b\nEND:VCARD\n`);
+    store.close();
+  },
+  'a picture on a host with 100,000 dots in its name': () => allowedHost(`a${'.'.repeat(100_000)}b`),
   'a sender whose address goes on for 300,000 characters': () =>
     shouldAutoReply({
       message: { from: `a@${'-noreply'.repeat(40_000)}`, to: 'me@example.org', cc: null, subject: null, headers: {} },

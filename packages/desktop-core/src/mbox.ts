@@ -52,7 +52,7 @@ function separatorDate(date: Ms): string {
 }
 
 /** Some programs put no date behind the sender, or one in a spelling of their own: a header has to follow at once. */
-const UNDATED = /^From (\S*).*\r?\n(?=[\w-]+:)/;
+const UNDATED = /^From (\S*)(?!\S).*\r?\n(?=[\w-]+:)/;
 
 /**
  * Answers [] for a text that does not begin as such a file: a single message may quote one. The first line tells

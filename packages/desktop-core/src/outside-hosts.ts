@@ -35,7 +35,7 @@ const isPrivate = (address: string): boolean =>
 /** Whether a request that a stranger asks for may go to this host, written as a parsed URL has it. */
 export function allowedHost(host: string): boolean {
   // "localhost." names the same machine as "localhost".
-  const name = host.toLowerCase().replace(/^\[|\]$|\.+$/g, '');
+  const name = host.toLowerCase().replace(/^\[|\]$|(?<!\.)\.+$/g, '');
   if (isIP(name)) return !isPrivate(name);
   return name.includes('.') && !/\.(?:localhost|local)$/.test(name);
 }

@@ -127,7 +127,7 @@ function readFields(properties: Property[]): CardField[] {
 
 function readValue(kind: Kind, value: string): string {
   if (kind !== 'adr') return unescapeText(value).replace(/^(?:tel|mailto):/i, '');
-  const parts = components(value).map((part) => unescapeText(part).replace(/\s*\n\s*/g, ', '));
+  const parts = components(value).map((part) => unescapeText(part).replace(/(?<!\s)\s*\n\s*/g, ', '));
   return parts.filter((part) => part !== '').join(', ');
 }
 

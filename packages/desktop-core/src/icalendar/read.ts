@@ -192,7 +192,7 @@ function dateOfSeries(named: Property, start: ParsedWhen, zones: ZoneBook): Ms |
 
 function person(found: Property | undefined): { address: string; name: string } {
   if (!found) return { address: '', name: '' };
-  const mail = /mailto:(.*)$/i.exec(found.value)?.[1] ?? found.parameters.get('EMAIL') ?? found.value;
+  const mail = /mailto:(.*)/is.exec(found.value)?.[1] ?? found.parameters.get('EMAIL') ?? found.value;
   return { address: mail.includes('@') ? mail.trim() : '', name: found.parameters.get('CN') ?? '' };
 }
 
