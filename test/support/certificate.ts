@@ -13,11 +13,9 @@ export const SERVER_CERTIFICATE = {
   cert: readFileSync(join(FOLDER, 'server.pem')),
 };
 
-let trusted = false;
-
 /** Makes this process trust the test servers, and them alone beside the authorities that everybody trusts. */
 export function trustTestServers(): void {
-  if (trusted) return;
-  trusted = true;
-  setDefaultCACertificates([...getCACertificates('default'), readFileSync(AUTHORITY_FILE, 'utf8')]);
+  const authority = readFileSync(AUTHORITY_FILE, 'utf8').trim();
+  const trusted = getCACertificates('default');
+  if (!trusted.some((one) => one.trim() === authority)) setDefaultCACertificates([...trusted, authority]);
 }

@@ -137,7 +137,12 @@ export class StoreThread {
 
   #endWhenIdle(): void {
     clearTimeout(this.#idle);
-    this.#idle = setTimeout(() => (this.#handed.size > 0 ? this.#endWhenIdle() : this.end()), IDLE_MS).unref();
+    this.#idle = setTimeout(() => {
+      if (this.#handed.size > 0) return this.#endWhenIdle();
+      this.end();
+      // Work that failed there is tried again here.
+      this.#onPortion(null, null);
+    }, IDLE_MS).unref();
   }
 
   #breakDown(worker: Worker, why: string): void {
