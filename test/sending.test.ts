@@ -126,6 +126,16 @@ test('what was interrupted goes again when it surely never went, and else is loo
   assert.equal(post.imap.folder('Sent').messages.length, 2, 'one copy of each');
 });
 
+test('a message goes within a minute of the network being back, however long that was gone', async (t) => {
+  await using post = await postOf(t);
+  await post.queue('on the train');
+  const failure = new SmtpError({ code: 'HOST_NOT_FOUND', message: 'offline' });
+  const offline = new OutboxRunner({ store: post.store, openSmtp: () => Promise.reject(failure) });
+  const start = Date.now();
+  for (let minute = 0; minute < 60; minute += 1) await offline.run(1, { now: start + minute * 60_000 });
+  assert.partialDeepStrictEqual(await post.flush(start + 60 * 60_000), { sent: 1 });
+});
+
 test('a server that cannot be reached is asked for an hour before the person is', async (t) => {
   await using post = await postOf(t);
   const id = await post.queue('in doubt');

@@ -29,6 +29,9 @@ export type SendRunSummary = { sent: number; failed: number; remaining: number }
 type Claimed = NonNullable<ReturnType<Store['claimNextSend']>>;
 type Smtp = Awaited<ReturnType<OpenSmtp>>;
 
+/** There is no server to spare, and the message is to go soon after the network is back. */
+const OFFLINE_WAIT_MS = 60_000;
+
 /**
  * Hands a mailbox's queued messages to its server, one at a time, and sees to it that each leaves one copy in Sent. An
  * interruption at any step is settled by the next flush. Lives for one flush; whoever starts it sees to it that a
@@ -150,7 +153,9 @@ export class OutboxRunner {
   /** Answers whether the message will be tried again: a failure nobody knows is, for losing a message is worse. */
   #markFailed(row: OutboxRow, failure: unknown, now: Ms | null): boolean {
     const retry = !(failure instanceof SmtpError) || failure.retryable;
-    this.#store.markSendFailed({ id: row.id, error: messageOf(failure), retry, now });
+    const offline = failure instanceof SmtpError && failure.code === 'HOST_NOT_FOUND';
+    const backoffMs = offline ? OFFLINE_WAIT_MS : undefined;
+    this.#store.markSendFailed({ id: row.id, error: messageOf(failure), retry, now, backoffMs });
     if (!retry) this.#gaveUp(row.id);
     return retry;
   }

@@ -41,6 +41,13 @@ const FOR_NOW = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
 const NOT_FOUND = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 const TIMED_OUT = new Set(['ETIMEDOUT', 'ETIMEOUT', 'CONNECT_TIMEOUT', 'GREETING_TIMEOUT', 'UPGRADE_TIMEOUT']);
 
+/** The library's word for a connection that went, and the system's for having none. */
+const OFFLINE = new Set([...NOT_FOUND, ...TIMED_OUT, 'NoConnection', 'ENETUNREACH', 'EHOSTUNREACH', 'ECONNRESET']);
+
+/** The network was not there, or went: nobody refused anything. */
+export const isOffline = (failure: unknown): boolean =>
+  failure instanceof ImapError && OFFLINE.has(failure.cause?.code ?? '');
+
 /** Says what is wrong with a connection or a sign-in, and what to do about it. */
 export function explain(failure: unknown, hints: SignInHints = {}): { code: string; message: string } {
   const { host = '', viaToken = false } = hints;

@@ -4,6 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { FileFault, type Store } from '@veltrane/desktop-core';
 import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
 import type { BrowserWindow } from '../../shell/index.ts';
+import { ImapError } from '../../sync/refusals.ts';
 import type { Notifier } from '../desktop/notifier.ts';
 import type { MailTray } from '../desktop/tray.ts';
 import { built, frame } from '../frame.ts';
@@ -73,6 +74,24 @@ test('a person hears of new mail only when more conversations wait on them', asy
   assert.deepEqual(await toldAfter(3, 12), [12, arrived, { ...notice, count: 7, added: 3, from: null }]);
   refilling = 1;
   assert.deepEqual(await toldAfter(500, 12), [512, arrived], 'it came long ago');
+});
+
+test('a fetch without a network is made again soon, and then ever more rarely', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.method(console, 'log', () => {});
+  let tries = 0;
+  sync = async () => {
+    tries += 1;
+    throw new ImapError({ code: 'HOST_NOT_FOUND', message: 'offline' }, { code: 'EAI_AGAIN' });
+  };
+  poll();
+  const triedAt: number[] = [];
+  for (let second = 0; second < 3600; second += 10) {
+    await turn();
+    if (tries > triedAt.length) triedAt.push(second);
+    t.mock.timers.tick(10_000);
+  }
+  assert.deepEqual(triedAt, [0, 20, 60, 140, 300]);
 });
 
 test('a fetch that fails is one line in the log', async (t) => {

@@ -1,4 +1,5 @@
 import { FileFault, type Store } from '@veltrane/desktop-core';
+import { isOffline } from '../../sync/refusals.ts';
 import { setBadge } from '../desktop/os.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
@@ -37,16 +38,26 @@ export function poll(): void {
 }
 
 async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
-  for (const { id, hasPassword } of mailbox.list()) if (hasPassword) fetchOne(mailbox, store, id).catch(reportFetch);
+  for (const { id, hasPassword } of mailbox.list()) if (hasPassword) void fetchOne(mailbox, store, id);
 }
+
+/** A computer that has just woken has its network a moment later, and the next fetch can be half an hour away. */
+const TRIED_AGAIN_MS = 20_000;
+const LAST_TRIED_AGAIN_MS = 5 * 60_000;
 
 /** A server that cannot be reached comes back by itself, and nobody need hear of it. A full disk does not. */
-function reportFetch(failure: unknown): void {
-  report(failure);
-  if (failure instanceof FileFault) send('vtr:fetch-trouble', failure.message);
+async function fetchOne(mailbox: Mailbox, store: Store, accountId: number, wait = TRIED_AGAIN_MS): Promise<void> {
+  try {
+    await fetchAndTell(mailbox, store, accountId);
+  } catch (failure) {
+    report(failure);
+    if (failure instanceof FileFault) send('vtr:fetch-trouble', failure.message);
+    if (!isOffline(failure) || wait > LAST_TRIED_AGAIN_MS) return;
+    setTimeout(() => void fetchOne(mailbox, store, accountId, wait * 2), wait).unref();
+  }
 }
 
-async function fetchOne(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
+async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
   const before = store.threadCounts(triage(mailbox, accountId)).yours;
   const wasRefilling = store.refilling().lists > 0;
