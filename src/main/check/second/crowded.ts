@@ -17,6 +17,7 @@ const NOTICES: readonly (readonly [id: string, wordsIn: string, words: string])[
 
 /** However much there is to say above the list, the list stays one. */
 export async function crowded(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   await t.resize(1280, 860);
   await checkList(t);
   await checkRail(t);

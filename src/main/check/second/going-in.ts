@@ -6,12 +6,13 @@ const VERSION = '9.9.11';
 
 /** A version that goes in as the program opens is announced, and offered again when Windows was not let. */
 export async function goingIn(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   // Nothing is installed in a check, so the page hears what the start would have told it.
   send('vtr:update-note', { version: VERSION, going: true });
   await t.until(({ $ }) => $('update-ask').offsetHeight > 0);
   const look = () =>
     t.page(({ $ }) => ({
-      words: $('update-ask-text').firstChild?.textContent?.trim() ?? '',
+      words: $('update-ask').offsetHeight > 0 ? $('update-ask-text').firstChild?.textContent?.trim() : 'nothing',
       buttons: ['update-install', 'update-later'].filter((id) => $(id).offsetHeight > 0).length,
     }));
   const going = await look();

@@ -7,6 +7,7 @@ const SIGN_OFF = 'Robin Ashby\nHarbour Works';
 
 /** An answer to one's own message goes on to whom it was written, signed off once. */
 export async function ownReply(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   await t.press('[data-state="theirs"]');
   await t.until(({ $ }) => $('list').textContent.includes('Any news on the quote'));
   await t.open('Any news on the quote');

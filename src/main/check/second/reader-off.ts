@@ -2,6 +2,7 @@ import type { CheckTools } from '../tools.ts';
 
 /** Without the reading pane the list has the window, and the calendar's handle works the other way round. */
 export async function readerOff(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   const look = () =>
     t.page(({ $ }) => ({
       widths: [$('list').offsetWidth, $('reader').offsetWidth],

@@ -7,6 +7,7 @@ const REFUSAL = '3 NO [AUTHENTICATIONFAILED] Invalid credentials (Failure)';
 
 /** A mailbox at Google whose app password has ended says so, and takes a new one in place. */
 export async function refusedPassword(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   const { accountId } = t;
   {
     using _lent = lendPasswords();

@@ -18,6 +18,7 @@ const downloads = (): string =>
 
 /** An offer that nothing stands behind: it is shown, refused in words, put away, and leaves nothing on the disk. */
 export async function updateOffer(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   const before = downloads();
   const refusals = await t.page(async () => [await vtr.getUpdate(), await vtr.runUpdate()]);
   t.say(

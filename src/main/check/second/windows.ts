@@ -10,6 +10,7 @@ const SUBJECTS = ['Invoice 8841', 'Lunch on Thursday'];
 
 /** Several messages can be read at once, and every view fits into every window. */
 export async function windows(t: CheckTools): Promise<void> {
+  await t.press('[data-view="mail"]');
   await checkWindows(t);
   await checkSizes(t);
 }
