@@ -24,7 +24,7 @@ const STATEMENT = `<div><h2>March statement</h2>
 <table><tr><th>Date</th><th>Amount</th></tr><tr><td>02 Mar</td><td>-12.40</td></tr></table>
 <script>fetch("https://${SCRIPT_HOST}/?seen=1")</script>
 <img src="https://pixel.tracker.example/open.gif?who=robin" alt="pixel">
-<p><a href="javascript:alert(1)">Not a real link</a></p></div>`;
+<p><a href="javascript:alert(1)">Not a real link</a> <a href="https://bank.example/terms">Terms</a></p></div>`;
 
 const SAMPLES: SampleMail[] = [
   {
@@ -122,11 +122,16 @@ export function seedMailbox(
 
 const pad = (value: number): string => String(value).padStart(2, '0');
 
-/** When the series begins that an invitation brings: two in the afternoon in UTC, on a Wednesday a week or more ahead. */
+/**
+ * When the series begins that an invitation brings: two in the afternoon in UTC, on a Wednesday a week or more ahead. Its
+ * organiser has another time than this computer all year round.
+ */
 export const REVIEW_AT = ((now: Date): number => {
   const daysAhead = 7 + ((3 - now.getUTCDay() + 7) % 7);
   return Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + daysAhead, 14);
 })(new Date());
+
+export const REVIEW_ZONE = 'Asia/Dubai';
 
 /** Weekly on Wednesdays. */
 function reviewInvitation(): string {
@@ -141,8 +146,8 @@ function reviewInvitation(): string {
     'SUMMARY:Quarterly review with',
     '  the board',
     'LOCATION:Floor 3\\, 22 High St',
-    `DTSTART:${day}T140000Z`,
-    `DTEND:${day}T150000Z`,
+    `DTSTART;TZID=${REVIEW_ZONE}:${day}T180000`,
+    `DTEND;TZID=${REVIEW_ZONE}:${day}T190000`,
     `ORGANIZER;CN=${COLLEAGUE.name}:mailto:maya@company.test`,
     `ATTENDEE;CN=You;PARTSTAT=NEEDS-ACTION:mailto:${OWN}`,
     'RRULE:FREQ=WEEKLY;BYDAY=WE;COUNT=6',

@@ -94,6 +94,18 @@ export class CheckTools extends Report {
     return isThere && this.until(() => document.querySelector('#reader .read-msg') !== null);
   }
 
+  /** Mailboxes from which a message of this subject is going to be sent, once for each such message. */
+  senders(subject: string): string[] {
+    return built('mailbox')
+      .list()
+      .flatMap(({ id, email }) =>
+        built('store')
+          .outbox({ accountId: id })
+          .filter((entry) => entry.subject === subject && entry.state === 'queued')
+          .map(() => email),
+      );
+  }
+
   /** Opens a new message and fills it in, without anything that the page would take for typing. */
   write(message: { to: string; subject: string; body: string }): Promise<void> {
     return this.page(({ $ }, { to, subject, body }) => {

@@ -34,12 +34,13 @@ export async function away(t: CheckTools): Promise<void> {
   mailbox.setAwaySettings(t.accountId, { enabled: false, message: '', from: '', to: '' });
 
   await openPane(t, 'away');
-  const note = await t.page(({ $ }) => {
+  const { note, isOn } = await t.page(async ({ $, call }, id) => {
     $('fwd-on').click();
-    return $('away-note').textContent;
-  });
-  const isOff = !mailbox.awaySettings(t.accountId).forwarding.enabled;
-  t.say(note.includes('enter the address') && isOff, '⛔ forwarding to nobody never looks on', note);
+    // Answered after whatever the tick has asked for.
+    const { forwarding } = await call(vtr.away(id));
+    return { note: $('away-note').textContent, isOn: forwarding.enabled };
+  }, t.accountId);
+  t.say(note.includes('enter the address') && !isOn, '⛔ forwarding to nobody never looks on', note);
   await t.press('#fwd-on');
   await checkPromises(t);
   await closeCard(t);

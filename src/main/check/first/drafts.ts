@@ -9,7 +9,8 @@ const WORDS = 'It begins like this';
 export async function drafts(t: CheckTools): Promise<void> {
   await checkUntouched(t);
   await checkSavedWhileTyping(t);
-  await checkLists(t);
+  await checkList(t);
+  await checkDone(t);
   await checkReopening(t);
   await checkDiscard(t);
 }
@@ -48,12 +49,11 @@ async function checkSavedWhileTyping(t: CheckTools): Promise<void> {
   t.say(holdsWords(t), '⛔ and keeps its words');
 }
 
-async function checkLists(t: CheckTools): Promise<void> {
+async function checkList(t: CheckTools): Promise<void> {
   await openDrafts(t);
   const drafts = await t.page(({ $ }, subject) => {
     const rows = [...$('list').querySelectorAll('.msg')];
     return {
-      isOffered: $('rail-drafts').offsetHeight > 0,
       title: $('view-title').textContent,
       isListed: rows.some(({ textContent }) => textContent.includes(subject)),
       rows: rows.length,
@@ -61,26 +61,38 @@ async function checkLists(t: CheckTools): Promise<void> {
       isEmptyShown: $('list-empty').offsetHeight > 0,
     };
   }, SUBJECT);
-  t.say(drafts.isOffered, 'Drafts is always in the rail');
   t.say(drafts.title === 'Drafts' && drafts.isListed, 'it lists what was half-written', `${drafts.rows} rows`);
   t.say(
     drafts.count === drafts.rows && !drafts.isEmptyShown,
     'and the rail counts what it lists',
     `${drafts.count} counted, ${drafts.rows} listed`,
   );
+}
 
+async function checkDone(t: CheckTools): Promise<void> {
+  await t.press('[data-state="yours"]');
+  await t.until(({ $ }) => $('list').querySelector('.msg[data-index]'));
+  const subject = await t.page(({ $ }) => $('list').querySelector('.msg-subj')?.textContent ?? '');
+  await t.press('#list .msg [data-act="done"]');
+  await t.until(({ $ }, words) => !$('list').textContent.includes(words), subject);
   await t.press('[data-local="done"]');
   await t.until(({ $ }) => $('view-title').textContent === 'Recently done');
   const done = await t.page(({ $ }) => ({
-    isOffered: $('rail-done').offsetHeight > 0,
-    title: $('view-title').textContent,
-    rows: $('list').querySelectorAll('.msg').length,
-    buttons: $('list').querySelectorAll('.msg [data-action="undo-done"]').length,
-    empty: $('list-empty').offsetHeight > 0 ? $('list-empty').textContent : '',
+    title: $('rail-done').offsetHeight > 0 ? $('view-title').textContent : '',
+    subjects: [...$('list').querySelectorAll('.msg-subj')].map(({ textContent }) => textContent).join(),
   }));
-  t.say(done.isOffered && done.title === 'Recently done', 'Recently done has a list of its own', done.title);
-  t.say(done.rows === done.buttons, 'everything on it can be put back', `${done.buttons} of ${done.rows}`);
-  t.say(done.rows > 0 || /put back/i.test(done.empty), 'an empty list says what would fill it', done.empty);
+  t.say(
+    done.title === 'Recently done' && done.subjects === subject,
+    'Recently done has a list of its own',
+    done.subjects,
+  );
+  await t.press('#list [data-action="undo-done"]');
+  const isEmpty = await t.until(({ $ }) => $('list-empty').offsetHeight > 0);
+  const words = await t.page(({ $ }) => $('list-empty').textContent);
+  t.say(isEmpty && /put back/i.test(words), 'an empty list says what would fill it', words);
+  await t.press('[data-state="yours"]');
+  const isBack = await t.until(({ $ }, wanted) => $('list').textContent.includes(wanted), subject);
+  t.say(isBack, 'what was done can be put back from there', subject);
 }
 
 async function openDrafts(t: CheckTools): Promise<void> {

@@ -58,11 +58,17 @@ async function checkWelcome(t: CheckTools): Promise<void> {
 async function checkSetup(t: CheckTools): Promise<void> {
   await t.press('#hello-go');
   const seen = await t.page(({ $ }) => ({
+    fields: (() => {
+      // The servers are folded away: their address says which they are.
+      $('advanced', HTMLDetailsElement).open = true;
+      const shown = ['in-email', 'in-pass', 'in-host', 'in-port'].filter((id) => $(id).offsetHeight > 0);
+      $('advanced', HTMLDetailsElement).open = false;
+      return shown.length;
+    })(),
     isWelcomeShown: $('welcome').offsetHeight > 0,
     isShown: $('setup').offsetHeight > 0,
     isMailShown: $('mail').offsetHeight > 0,
     words: $('setup').textContent.replace(/\s+/g, ' ').toLowerCase(),
-    fields: ['in-email', 'in-pass', 'in-host', 'in-port'].filter((id) => document.getElementById(id)).length,
     button: $('btn-connect').textContent.trim(),
     version: $('build-line').textContent,
     spill: document.documentElement.scrollWidth - innerWidth,

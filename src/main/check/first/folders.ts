@@ -5,20 +5,13 @@ import { parseMbox } from '@veltrane/desktop-core';
 import { BrowserWindow } from '../../../shell/index.ts';
 import { built } from '../../frame.ts';
 import { inPage } from '../page.ts';
+import { INBOX } from '../seed-messages.ts';
 import { closeCard, openPane } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 
 /** Mail leaves the program whole, folders are changed where they are, and a conversation has a window of its own. */
 export async function folders(t: CheckTools): Promise<void> {
-  const file = join(t.scratch, 'export-check.mbox');
-  const { exported, total, missing } = await built('mailbox').exportFolder(t.accountId, 'INBOX', file);
-  const messages = parseMbox(readFileSync(file, 'utf8'));
-  t.say(exported > 0 && messages.length === exported, 'a folder goes into one file', `${exported} messages`);
-  t.say(
-    messages.every(({ raw }) => /^subject:/im.test(raw)),
-    'each is still a whole message',
-  );
-  t.say(exported + missing === total, 'what was left out is counted', `${missing} of ${total}`);
+  await checkExport(t);
 
   await openPane(t, 'folders');
   const pane = await t.page(({ $ }) => ({
@@ -37,6 +30,28 @@ export async function folders(t: CheckTools): Promise<void> {
   );
   await closeCard(t);
   await checkWindow(t);
+}
+
+/** Not in the samples. */
+const HEADING_ALONE = 4244;
+
+async function checkExport(t: CheckTools): Promise<void> {
+  const store = built('store');
+  const folder = { accountId: t.accountId, ...INBOX };
+  store.putMessage({ ...folder, uid: HEADING_ALONE, subject: 'Only the heading came', dateUtc: Date.now() });
+  const held = store.sql(
+    'SELECT blob_hash FROM messages WHERE account_id = ? AND folder = ? AND blob_hash IS NOT NULL',
+  );
+  const wanted = (held.pluck().all(folder.accountId, folder.folder) as string[]).map((hash) =>
+    store.getBlob(hash)?.toString('latin1').trimEnd(),
+  );
+  const file = join(t.scratch, 'export-check.mbox');
+  const { exported, missing } = await built('mailbox').exportFolder(folder.accountId, folder.folder, file);
+  const messages = parseMbox(readFileSync(file, 'latin1')).map(({ raw }) => raw.trimEnd());
+  t.say(exported > 0 && messages.length === exported, 'a folder goes into one file', `${exported} messages`);
+  t.say(messages.sort().join('|') === wanted.sort().join('|'), 'each is still a whole message');
+  t.say(missing === 1, 'what was left out is counted', missing);
+  store.sql('DELETE FROM messages WHERE account_id = ? AND uid = ?').run(folder.accountId, HEADING_ALONE);
 }
 
 const others = (t: CheckTools): BrowserWindow[] =>

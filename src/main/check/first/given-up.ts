@@ -17,20 +17,21 @@ export async function givenUp(t: CheckTools): Promise<void> {
     store.markSendFailed({ id, error: '550 no such user', retry: false });
     await t.page(({ VtrMail }) => VtrMail.refreshOutbox());
   };
+  const look = () => t.page(({ $ }) => getComputedStyle($('outbox-line')).backgroundColor);
   try {
     await giveUp();
     t.say(state() === 'failed', 'the message was given up', state());
     const line = await t.page(({ $ }) => ({
       words: $('outbox-line').offsetHeight > 0 ? $('outbox-line').textContent : '',
       buttons: [...$('outbox-line').querySelectorAll('button')].map(({ textContent }) => textContent).join(', '),
-      isMarked: $('outbox-line').classList.contains('unsure'),
     }));
     t.say(line.words.includes('could not be sent'), 'the page says so', line.words);
     t.say(line.buttons === 'Try again, Throw it away', '⛔ and there is something to press', line.buttons);
-    t.say(line.isMarked, 'it does not look like an ordinary line');
 
+    const alarming = await look();
     await pressLine(t, 'Try again');
-    const after = state();
+    const [after, usual] = [state(), await look()];
+    t.say(alarming !== usual, 'it does not look like a message that is only waiting', `${alarming}, then ${usual}`);
     t.say(after !== 'failed' && after !== 'gone', '"Try again" puts it back in the queue', after);
 
     await giveUp();

@@ -26,7 +26,11 @@ async function checkList(t: CheckTools): Promise<void> {
     const list = $('list');
     return {
       isSetupShown: $('setup').offsetHeight > 0,
-      courts: $('folder-list').querySelectorAll('[data-state]').length,
+      courts: [...$('folder-list').querySelectorAll<HTMLElement>('[data-state]')].filter(
+        ({ offsetHeight }) => offsetHeight > 0,
+      ).length,
+      isDraftsOffered: $('rail-drafts').offsetHeight > 0 && $('n-drafts').textContent === '',
+      chosen: $('folder-list').querySelector('[data-state].on .rail-label')?.textContent,
       title: $('view-title').textContent,
       rows: list.querySelectorAll('.msg').length,
       stars: list.querySelectorAll('.msg .msg-star').length,
@@ -38,7 +42,8 @@ async function checkList(t: CheckTools): Promise<void> {
   });
   t.say(!seen.isSetupShown, 'a mailbox that is set up opens on its mail');
   t.say(seen.courts === 5, 'all five lists stand in the rail', seen.courts);
-  t.say(seen.title !== '', 'the list says what it shows', seen.title);
+  t.say(seen.isDraftsOffered, 'Drafts is in the rail while there are none');
+  t.say(seen.title === seen.chosen, 'the list says what it shows', seen.title);
   t.say(
     seen.rows > 0 && seen.stars === seen.rows && seen.picks === seen.rows,
     'every row can be starred and picked',
@@ -55,7 +60,8 @@ async function checkPicking(t: CheckTools): Promise<void> {
     $('list').querySelector<HTMLElement>('.msg-pick')?.click();
     return {
       said: $('bulk').offsetHeight > 0 ? $('bulk-n').textContent : '',
-      isOpened: $('reader').querySelector('.read-head') !== null,
+      // The row is marked before its conversation is there.
+      isOpened: $('list').querySelector('.msg[aria-current]') !== null,
     };
   });
   t.say(seen.said === '1 conversation', 'picking a row counts it', seen.said);

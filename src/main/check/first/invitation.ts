@@ -1,6 +1,6 @@
 import { localZone, zonePartsAt } from '@veltrane/desktop-core';
 import { built } from '../../frame.ts';
-import { OWN, REVIEW_AT } from '../seed.ts';
+import { OWN, REVIEW_AT, REVIEW_ZONE } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
 
 const SERIES = 'smoke-invite-1';
@@ -37,11 +37,8 @@ async function checkCard(t: CheckTools): Promise<void> {
   const { hour, minute } = zonePartsAt(REVIEW_AT, localZone());
   const here = [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
   t.say(seen.when.includes(`, ${here} to `), '⭐ the time is that of this computer', seen.when);
-  t.say(
-    here === '14:00' ? !seen.when.includes('your time') : /\(your time\).*14:00 UTC/.test(seen.when),
-    "the organiser's time is there when it is another one",
-    seen.when,
-  );
+  const isTheirsTold = seen.when.includes('(your time)') && seen.when.endsWith(`18:00 ${REVIEW_ZONE}`);
+  t.say(isTheirsTold, "the organiser's time is there when it is another one", seen.when);
 }
 
 /** The mailbox has no password, so the answer cannot leave. */
@@ -52,7 +49,7 @@ async function checkStored(t: CheckTools): Promise<void> {
   const event = store.getEvent(store.eventByUid(SERIES)?.id ?? 0);
   const start = `${event?.starts_wall} ${event?.tzid}`;
   t.say(
-    start === `${new Date(REVIEW_AT).toISOString().slice(0, 19)} UTC`,
+    start === `${new Date(REVIEW_AT).toISOString().slice(0, 10)}T18:00:00 ${REVIEW_ZONE}`,
     '⛔ at the time it was given, in its own zone',
     start,
   );

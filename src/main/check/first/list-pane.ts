@@ -45,16 +45,16 @@ async function checkFailure(t: CheckTools): Promise<void> {
       direction: getComputedStyle($('sync-alert')).flexDirection,
       height: $('sync-alert').offsetHeight,
       isRetryShown: isShown('sync-alert-retry'),
-      isInList: $('sync-alert').closest('.list-pane') !== null,
+      isAbove: $('sync-alert').getBoundingClientRect().bottom <= $('list').getBoundingClientRect().top,
       status: $('sync-line').textContent,
     };
   });
   t.say(seen.wasShown && seen.headline.includes('Could not fetch mail'), 'a failure names what failed', seen.headline);
   t.say(seen.plain === 'Can’t reach your mail server.' && seen.isFolded, 'and says in plain words why', seen.plain);
   t.say(seen.why.includes('ECONNREFUSED'), "the server's own words are kept underneath", seen.why);
-  t.say(seen.direction === 'row', 'it is one slim line', `${seen.direction}, ${seen.height}px`);
+  t.say(seen.direction === 'row' && seen.height < 80, 'it is one slim line', `${seen.direction}, ${seen.height}px`);
   t.say(seen.isShown, '⛔ good news does not rub it out', seen.status);
-  t.say(seen.isInList, 'it stands above the mail');
+  t.say(seen.isAbove, 'it stands above the mail');
   t.say(seen.isRetryShown, 'and offers to try again');
   await t.photograph('sync-error.png');
   await t.page(({ nothingWrong }) => nothingWrong());

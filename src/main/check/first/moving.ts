@@ -1,6 +1,7 @@
 import type { MessageRow } from '@veltrane/desktop-core';
 import { built } from '../../frame.ts';
-import type { CheckTools } from '../tools.ts';
+import { fill } from '../settings-card.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 
 /** More than a list that was cut short would show, two of them with the same last word. */
 const FOLDERS = [
@@ -45,7 +46,7 @@ async function checkPicker(t: CheckTools): Promise<void> {
   const labels = seen.folders.map(({ label }) => label);
   t.say(seen.isOpen, 'a message offers somewhere to file it');
   t.say(
-    labels.length >= FOLDERS.length,
+    FOLDERS.every((folder) => seen.folders.some(({ value }) => value === folder)),
     '⛔ every folder is offered, however many',
     `${labels.length} offered, ${FOLDERS.length} seeded`,
   );
@@ -55,11 +56,26 @@ async function checkPicker(t: CheckTools): Promise<void> {
     labels.filter((label) => label.includes('Acme')).join(', '),
   );
   t.say(labels.includes('Inbox › Old › Bills'), 'a dot is read as a path too', labels.join(', '));
-  t.say(
-    seen.folders.some(({ value }) => value === 'Work/Clients/Acme'),
-    "the server is given the folder's own name",
-  );
   t.say(!seen.isUndoShown, 'the undo bar is left alone');
+
+  const asked: string[] = [];
+  using _server = replaced(built('mailbox'), {
+    async moveThread(_account, _thread, folder) {
+      asked.push(folder);
+      return { moved: 0 };
+    },
+  });
   await t.press('#move-cancel');
-  t.say(await t.until(({ $ }) => $('move-picker').offsetHeight === 0), 'Cancel leaves everything where it was');
+  const isClosed = await t.until(({ $ }) => $('move-picker').offsetHeight === 0);
+  // Whatever was asked before is answered by then.
+  await t.page(({ refreshList }) => refreshList());
+  t.say(isClosed && asked.length === 0, 'Cancel leaves everything where it was', asked.join(', '));
+
+  await t.press('#reader [data-action="move"]');
+  await t.until(({ $ }) => $('move-picker').offsetHeight > 0);
+  await fill(t, '#move-folder', 'Work/Clients/Acme');
+  await t.press('#move-go');
+  await t.soon(() => asked.length > 0);
+  t.say(asked.join() === 'Work/Clients/Acme', "the server is given the folder's own name", asked.join(', '));
+  await t.until(({ $ }) => $('sync-line').textContent.includes('Nothing was moved'));
 }

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { built } from '../../frame.ts';
 import { OTHER_OWN } from '../seed.ts';
 import type { CheckTools } from '../tools.ts';
 
@@ -26,14 +27,26 @@ export async function otherMailbox(t: CheckTools): Promise<void> {
     };
   }, OTHER_OWN);
   t.say(from.isShown && from.choices === 2, 'From offers both mailboxes', from.labels);
+  const holders = (): string =>
+    built('mailbox')
+      .list()
+      .filter(({ id }) =>
+        built('store')
+          .drafts({ accountId: id })
+          .some(({ subject }) => subject === MESSAGE.subject),
+      )
+      .map(({ email }) => email)
+      .join();
+  const isMoved = await t.soon(() => holders() === OTHER_OWN);
+  t.say(isMoved, '⛔ the draft moves with the sender', holders());
   if (from.isThere) await t.press('#c-send');
   const isClosed = await t.until(({ $ }) => $('composer').offsetHeight === 0 && $('undo').offsetHeight > 0);
   const sent = await t.page(({ $ }) => ({
     error: $('composer-error').offsetHeight > 0 ? $('composer-error').textContent : '',
     bar: $('undo-text').textContent,
   }));
-  t.say(from.isThere && sent.error === '', '⛔ the draft moves with the sender', sent.error);
-  t.say(isClosed, 'it is sent');
+  const senders = t.senders(MESSAGE.subject).join();
+  t.say(isClosed && senders === OTHER_OWN, 'it is sent from there', sent.error || senders);
   t.say(sent.bar.includes(`from ${OTHER_OWN}`), 'the undo bar names the mailbox, which is not on screen', sent.bar);
 
   const warned = t.pageErrors.length;
@@ -46,7 +59,8 @@ export async function otherMailbox(t: CheckTools): Promise<void> {
     subject: $('c-subject', HTMLInputElement).value,
     from: $('c-from', HTMLSelectElement).selectedOptions[0]?.label ?? '',
   }));
-  t.say(!back.isUndoShown, '⛔ it is taken back from where it was sent', back.bar);
+  const left = t.senders(MESSAGE.subject);
+  t.say(left.length === 0 && !back.isUndoShown, '⛔ it is taken back from where it was sent', left.join() || back.bar);
   t.say(back.isOpen && back.subject === MESSAGE.subject, 'and opens again', back.subject);
   t.say(back.from.includes(OTHER_OWN), 'from the same mailbox', back.from);
   t.say(t.pageErrors.length === warned, 'nothing failed on the way', t.pageErrors.slice(warned).join('\n'));

@@ -35,7 +35,10 @@ async function checkWarning(t: CheckTools): Promise<void> {
     const warning = row?.querySelector('.link-warning');
     const link = row?.querySelector('.link-btn');
     if (!row || !warning || !link) return null;
+    const host = link.textContent;
+    link.textContent = `${'a-very-long-name'.repeat(20)}.example`;
     const [box, inner, address, pane] = [row, warning, link, $('reader')].map((part) => part.getBoundingClientRect());
+    link.textContent = host;
     if (!box || !inner || !address || !pane) return null;
     return {
       words: warning.textContent,

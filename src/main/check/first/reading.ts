@@ -30,11 +30,7 @@ async function checkHtml(t: CheckTools): Promise<void> {
   t.say(seen?.text.includes(SCRIPT_HOST) === false, '⛔ and its script does not show as words');
   t.say(seen?.fetched === 0 && seen.held === 1, '⛔ no picture is fetched from outside', `${seen?.held} held back`);
   t.say(/tells the sender/i.test(seen?.bar ?? ''), 'it says why they are held back', seen?.bar);
-  t.say(
-    seen?.links.every((href) => href === '' || href === '#') === true,
-    '⛔ no link has an address of its own',
-    JSON.stringify(seen?.links),
-  );
+  t.say(seen?.links.join() === ',#', '⛔ no link has an address of its own', JSON.stringify(seen?.links));
 }
 
 async function checkPlain(t: CheckTools): Promise<void> {

@@ -107,11 +107,12 @@ async function checkComposer(t: CheckTools): Promise<void> {
   t.say(labels.length === 3 && isWhole, 'From counts addresses, not mailboxes', labels.join(', '));
   const isOthers = labels.some((label) => label.includes(OWN)) && labels.some((label) => label.includes(OTHER_OWN));
   t.say(isOthers, 'beside both mailboxes');
-  t.say((await t.page(({ vtrDraftRow }) => vtrDraftRow())) === row, '⛔ the draft stays where it is', row);
+  const rowNow = await t.page(({ vtrDraftRow }) => vtrDraftRow());
+  t.say(row !== null && rowNow === row, '⛔ the draft stays where it is', row);
 
   await t.press('#c-send');
   const isSent = await t.until(({ $ }) => $('composer').hidden && $('undo').offsetHeight > 0);
-  t.say(isSent, 'it is sent');
+  t.say(isSent && t.senders('From the team').join() === OWN, 'it is sent');
   await t.press('#undo-btn');
   await t.until(({ $ }) => $('composer').offsetHeight > 0);
   const back = await t.page(({ $ }) => $('c-from', HTMLSelectElement).selectedOptions[0]?.label ?? '');

@@ -35,13 +35,12 @@ async function checkTakeBack(t: CheckTools): Promise<void> {
   await t.press('#undo-btn');
   await t.until(({ $ }) => $('composer').offsetHeight > 0);
   const back = await t.page(({ $ }) => ({
-    isWaiting: $('outbox-line').offsetHeight > 0,
     isOpen: $('composer').offsetHeight > 0,
     subject: $('c-subject', HTMLInputElement).value,
     to: $('c-to', HTMLTextAreaElement).value,
     body: $('c-body').textContent,
   }));
-  t.say(!back.isWaiting, '⛔ what was taken back never reaches a server');
+  t.say(t.senders(SMOKE.subject).length === 0, '⛔ what was taken back never reaches a server');
   t.say(
     back.isOpen && back.subject.includes(SMOKE.subject) && back.to === SMOKE.to,
     '⭐ it opens again instead of being destroyed',
@@ -97,5 +96,6 @@ async function checkOutbox(t: CheckTools): Promise<void> {
   }));
   t.say(back.isOpen && !back.isOutboxOpen, 'it opens again to be changed');
   t.say(back.body.includes(TWICE.body), '⛔ with its words', back.body);
-  t.say(!back.isWaiting && !back.isUndoShown, 'and nothing of it is left to be sent');
+  const isGone = t.senders(TWICE.subject).length === 0 && !back.isWaiting && !back.isUndoShown;
+  t.say(isGone, 'and nothing of it is left to be sent');
 }

@@ -50,8 +50,9 @@ async function checkServers(t: CheckTools): Promise<void> {
 
   t.say(seen.last === 'Remove', 'what removes stands last', seen.last);
   await t.press('#set-mailboxes > li:first-child .set-row .btn:last-child');
-  const asked = await t.page(({ $ }) => ({
-    mailboxes: $('set-mailboxes').children.length,
+  // Answered after whatever the press has asked for.
+  const asked = await t.page(async ({ $, call }) => ({
+    mailboxes: (await call(vtr.mailboxes())).length,
     words: $('set-mailboxes').querySelector('.set-row .btn:last-child')?.textContent ?? '',
   }));
   t.say(asked.mailboxes === 2 && asked.words.includes('press again'), '⛔ and one press never does it', asked.words);

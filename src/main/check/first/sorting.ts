@@ -82,11 +82,12 @@ async function press(t: CheckTools, ...filters: string[]): Promise<{ rows: numbe
 }
 
 async function checkFilters(t: CheckTools): Promise<void> {
-  // Everything was opened by now.
-  await t.page(async ({ accountId, items, call, refreshList }) => {
-    await call(vtr.markUnread(accountId ?? 0, items[0]?.threadId ?? ''));
-    await refreshList();
-  });
+  // The first has both marks, and the next two have one each.
+  await mark(t, [
+    { isUnread: true, isStarred: true },
+    { isUnread: true, isStarred: false },
+    { isUnread: false, isStarred: true },
+  ]);
   const all = await press(t);
   const unread = await press(t, 'unread');
   t.say(
@@ -95,7 +96,7 @@ async function checkFilters(t: CheckTools): Promise<void> {
     `${all.rows} rows, ${all.unread} unread, ${unread.rows} left`,
   );
   const both = await press(t, 'unread', 'starred');
-  t.say(both.rows <= unread.rows, 'two filters leave no more than one', `${unread.rows}, then ${both.rows}`);
+  t.say(both.rows === 1, 'two filters leave what passes both', `${unread.rows}, then ${both.rows}`);
   const isMarked = await t.until(() => {
     const [on, off] = ['unread', 'mine'].map((filter) => {
       const chip = document.querySelector(`.chip[data-filter="${filter}"]`);
@@ -104,6 +105,19 @@ async function checkFilters(t: CheckTools): Promise<void> {
     return on !== off;
   });
   t.say(isMarked, 'a pressed filter can be told from one that is not');
+}
+
+/** Marks the first rows, from the top. */
+async function mark(t: CheckTools, marks: { isUnread: boolean; isStarred: boolean }[]): Promise<void> {
+  await t.page(async ({ accountId, items, call, refreshList }, wanted) => {
+    const mailbox = accountId ?? 0;
+    for (const [nth, { isUnread, isStarred }] of wanted.entries()) {
+      const { threadId = '' } = items[nth] ?? {};
+      await call(isUnread ? vtr.markUnread(mailbox, threadId) : vtr.markThreadRead(mailbox, threadId));
+      await call(vtr.setStarred(mailbox, threadId, isStarred));
+    }
+    await refreshList();
+  }, marks);
 }
 
 async function checkNothingLeft(t: CheckTools): Promise<void> {

@@ -25,7 +25,10 @@ async function checkFormatting(t: CheckTools): Promise<void> {
       isRich: body.isContentEditable,
       isBold: body.querySelector('b, strong') !== null,
       buttons: buttons.length,
-      marked: buttons.filter((button) => button.textContent.trim() !== '' || button.querySelector('svg')).length,
+      marked: buttons.filter(
+        (button) =>
+          button.offsetWidth > 0 && (button.textContent.trim() !== '' || button.querySelector('svg')?.clientWidth),
+      ).length,
       gap: Math.abs(body.getBoundingClientRect().top - bar.getBoundingClientRect().bottom),
     };
   });
@@ -43,7 +46,7 @@ async function checkPastedPicture(t: CheckTools): Promise<void> {
     const clipboardData = new DataTransfer();
     const signature = new Uint8Array([137, 80, 78, 71, 13, 10, 26, 10]);
     clipboardData.items.add(new File([signature], 'image.png', { type: 'image/png' }));
-    const text = $('c-body').textContent;
+    const text = $('c-body').innerHTML;
     $('c-body').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
     return text;
   });
@@ -51,7 +54,7 @@ async function checkPastedPicture(t: CheckTools): Promise<void> {
   const seen = await t.page(({ $ }) => ({
     chips: [...$('attach-list').querySelectorAll('.attach-name')].map(({ textContent }) => textContent),
     said: $('composer-error').offsetHeight > 0 ? $('composer-error').textContent : '',
-    text: $('c-body').textContent,
+    text: $('c-body').innerHTML,
   }));
   t.say(seen.chips.length === 1, 'a pasted picture is attached', seen.chips.join(', '));
   t.say(/attached/i.test(seen.said), 'the page says so, since it does not appear in the text', seen.said);
@@ -65,10 +68,14 @@ async function checkPastedPicture(t: CheckTools): Promise<void> {
 async function checkRoom(t: CheckTools): Promise<void> {
   const seen = await t.page(({ $ }) => {
     const card = $('composer').querySelector('.card');
+    const line = document.createElement('div');
+    line.textContent = 'One line.';
+    $('c-body').replaceChildren(...Array.from({ length: 100 }, () => line.cloneNode(true)));
     return {
       body: $('c-body').offsetHeight,
       card: card?.clientHeight ?? 0,
       window: innerHeight,
+      isWithin: $('c-body').scrollHeight > $('c-body').clientHeight,
       isScrolling: card === null || card.scrollHeight > card.clientHeight + 1,
     };
   });
@@ -77,7 +84,7 @@ async function checkRoom(t: CheckTools): Promise<void> {
     'the writing area takes the room there is',
     `${seen.body}px of a ${seen.card}px card, window ${seen.window}px`,
   );
-  t.say(!seen.isScrolling, 'a long message moves in one place only');
+  t.say(seen.isWithin && !seen.isScrolling, 'a long message moves in one place only');
 }
 
 async function checkSendKey(t: CheckTools): Promise<void> {
@@ -89,10 +96,11 @@ async function checkSendKey(t: CheckTools): Promise<void> {
     $('c-subject').focus();
   });
   t.key('Control+Enter');
-  t.say(await t.until(({ $ }) => $('composer').offsetHeight === 0), 'Ctrl+Enter sends from the subject as well');
+  t.say(await t.soon(() => t.senders('Sent by a key').length === 1), 'Ctrl+Enter sends from the subject as well');
 }
 
 async function checkOutgoing(t: CheckTools): Promise<void> {
+  await t.until(({ $ }) => $('composer').offsetHeight === 0);
   await t.press('#btn-write');
   const written = await t.page(({ $ }) => {
     const bold = document.createElement('b');
@@ -103,7 +111,7 @@ async function checkOutgoing(t: CheckTools): Promise<void> {
   const sent = prepareOutgoing(written, 'plain');
   t.say(/<(b|strong)>plain<\/\1>/.test(sent.html ?? ''), 'formatted words leave as HTML', sent.html);
   t.say(sent.text === 'plain', 'and always as plain text too', sent.text);
-  const hostile = prepareOutgoing('<p onclick="steal()">Hello</p><script>steal()</script>', '');
-  t.say(!/script|onclick/i.test(hostile.html ?? ''), '⛔ no script reaches outgoing mail', hostile.html);
+  const hostile = prepareOutgoing('<b onclick="steal()">Hello</b><script>steal()</script>', '');
+  t.say(hostile.html === '<b>Hello</b>', '⛔ no script reaches outgoing mail', hostile.html);
   await t.press('#composer-close');
 }
