@@ -120,22 +120,27 @@ test('words that could not be written on closing are told, and kept until they c
   // Get mail takes every alert away.
   await live.getMail();
   await isTold();
+  await write(live);
+  await type(live, 'Never written');
+  await live.press('Escape');
+  await isTold();
   await fillDisk(false);
   await write(live);
   await type(live, 'Another');
-  await untilDrafts(live, ['Dear Bo', 'Another']);
+  await untilDrafts(live, ['Dear Bo', 'Another', 'Never written']);
+  assert.ok(await live.program.run(({ frame }) => frame.drafts?.allWritten()), 'they are not written once more');
 
   // A composer in another window takes over. The one that is written in goes on in its own draft.
   await live.program.run(({ frame }) => void frame.drafts?.begin({ accountId: 1, page: -1 }));
   await type(live, ' one');
-  await untilDrafts(live, ['Dear Bo', 'Another one']);
+  await untilDrafts(live, ['Dear Bo', 'Another one', 'Never written']);
   await live.program.run(({ frame }) => {
     frame.drafts?.begin({ accountId: 1, page: -1 });
     frame.store?.db.exec("DELETE FROM drafts WHERE body_text LIKE 'Another%'");
   });
   await type(live, '!');
   await live.click('#composer-close');
-  await untilDrafts(live, ['Dear Bo', 'Another one!']);
+  await untilDrafts(live, ['Dear Bo', 'Never written', 'Another one!']);
 });
 
 test('on leaving a mailbox it is said what became of the message there', async () => {

@@ -40,13 +40,13 @@ export const storedDrafts = async (live: LivePage): Promise<StoredDraft[]> => {
   return rows as StoredDraft[];
 };
 
-/** Waits for drafts with these texts, and no others. */
+/** Waits for drafts with these texts, in any order, and no others. */
 export async function untilDrafts(live: LivePage, texts: string[]): Promise<void> {
   let found: string[] = [];
   await until(
     async () => {
       found = (await storedDrafts(live)).map(({ text }) => text.trim());
-      return JSON.stringify(found) === JSON.stringify(texts);
+      return JSON.stringify(found.toSorted()) === JSON.stringify(texts.toSorted());
     },
     `drafts ${JSON.stringify(texts)}`,
   ).catch((failure) => {

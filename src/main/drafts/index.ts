@@ -79,7 +79,7 @@ export class Drafts {
   readonly #rowsLeft = new Map<string, number>();
   readonly thrownAway = new left.ThrownAway();
   /** Whose last write failed, and that write. They may be closed by now: nobody else holds their words. */
-  readonly #unwritten = new Map<Composer, () => unknown>();
+  readonly #unwritten = new Map<Composer, { write: () => unknown; failure: unknown }>();
   #tryingAgain: NodeJS.Timeout | null = null;
 
   constructor({ store, attachments, sessionId, log = () => {}, notify = () => {} }: DraftsOptions) {
@@ -200,9 +200,20 @@ export class Drafts {
     return composer && this.#attempt(composer, () => composer.writer.close());
   }
 
-  /** As the page asks for it. It still holds the words, so it hears when they could not be written. */
+  /** As the page asks for it, which hears when the words could not be written, and may then ask again. */
   close(which: ComposerNamed): number | null {
-    return this.#release(which)?.writer.close() ?? null;
+    const composer = this.#release(which) ?? this.#unwrittenOf(which);
+    if (!composer) return null;
+    const id = this.#attempt(composer, () => composer.writer.close());
+    const failure = this.#unwritten.get(composer)?.failure;
+    if (failure) throw failure;
+    return id;
+  }
+
+  #unwrittenOf({ token }: ComposerNamed): Composer | undefined {
+    const composer = [...this.#unwritten.keys()].find((each) => each.token === token);
+    if (composer) composer.writer.closed = false;
+    return composer;
   }
 
   #release({ token = null, page = null }: ComposerNamed): Composer | null {
@@ -319,7 +330,7 @@ export class Drafts {
       this.log('the draft could not be written:', messageOf(failure));
       const message = explainFileFault(failure, this.store.db.name)?.message ?? messageOf(failure);
       this.#tell({ saving: false, message: message || 'the store refused the write' });
-      this.#unwritten.set(composer, write);
+      this.#unwritten.set(composer, { write, failure });
       this.#tryingAgain ??= setTimeout(() => this.#tryAgain(), TRIED_AGAIN_MS).unref();
       return null;
     }
@@ -328,7 +339,7 @@ export class Drafts {
   #tryAgain(): void {
     this.#tryingAgain = null;
     if (!this.store.db.open) return;
-    for (const [composer, write] of [...this.#unwritten]) {
+    for (const [composer, { write }] of [...this.#unwritten]) {
       composer.writer.closed = false;
       this.#attempt(composer, write);
       composer.writer.closed = composer !== this.composer;

@@ -174,17 +174,17 @@ export class Autosave {
     this.freeze();
     this.#closed = true;
     return inTurn(async () => {
-      try {
-        if (!isSaved && (await this.#put(this.#words())) !== 'kept') {
+      if (!isSaved) {
+        this.#unsaved = true;
+        if ((await this.#put(this.#words())) !== 'kept') {
           await this.#take();
           await this.#put(this.#words());
         }
-        const { id } = await call(vtr.closeDraft(this.#token));
-        return id ?? this.row;
-      } catch (failure) {
-        this.#unsaved = true;
-        throw failure;
+        // The main process has them now. Handed over once more, they would become a second draft.
+        this.#unsaved = false;
       }
+      const { id } = await call(vtr.closeDraft(this.#token));
+      return id ?? this.row;
     });
   }
 
