@@ -1,5 +1,5 @@
 import { withdrawYesOrNo } from '../kit/ask.ts';
-import { $, icon, make } from '../kit/elements.ts';
+import { $, emptyPane } from '../kit/elements.ts';
 import { mailRows, markOpen } from './list/row-marks.ts';
 import { rowKeyOf } from './row-keys.ts';
 import { isSoloWindow, items, openId, openIndex, type Row, setOpen } from './state.ts';
@@ -61,7 +61,7 @@ export function clearReader(): void {
 }
 
 export function showNothing(why: string): void {
-  $('reader').replaceChildren(make('div', 'empty', icon('mail', 'ico ico-empty'), make('p', '', why)));
+  $('reader').replaceChildren(emptyPane('mail', why));
 }
 
 /** The subject of the open conversation, or "Message". */

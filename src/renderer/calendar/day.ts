@@ -23,11 +23,6 @@ export function whenTextOf(occurrence: Pick<Occurrence, 'startsAt' | 'endsAt'> &
   return `${dayTitle(dayKeyOf(startsAt))}, ${allDay ? 'all day' : `${clockOf(startsAt)}–${clockOf(endsAt)}`}`;
 }
 
-/** Each heading stands over its column, whatever room the scroll bar takes. */
-export function alignOver(heading: HTMLElement, body: HTMLElement): void {
-  heading.style.paddingRight = `${Math.max(0, body.offsetWidth - body.clientWidth)}px`;
-}
-
 /** The keyboard comes back to the picked day. */
 export function markPickedDay(place: HTMLElement): void {
   const isPicked = place.dataset.day === cal.day;

@@ -12,7 +12,7 @@ import {
   WEEKDAY_NAMES,
   weekStart,
 } from './dates.ts';
-import { alignOver, dressed, markPickedDay } from './day.ts';
+import { dressed, markPickedDay } from './day.ts';
 import { calledOff } from './state.ts';
 
 /** Six weeks in every month, so that the grid never jumps. */
@@ -42,7 +42,6 @@ export function drawMonth(cursor: number, events: Occurrence[]): void {
   $('cal-grid').replaceChildren(...cells);
   // In a low window the weeks scroll.
   $('cal-grid').querySelector('.picked')?.scrollIntoView({ block: 'nearest' });
-  alignOver($('cal-weekdays'), $('cal-grid'));
 }
 
 /** Each event under every day it covers. The days are in order, so an event is placed without asking for its date. */

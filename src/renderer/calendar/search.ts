@@ -1,6 +1,6 @@
 import type { EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { call } from '../kit/call.ts';
-import { $, emptyOnEscape, make } from '../kit/elements.ts';
+import { $, emptyOnEscape, emptyPane, make } from '../kit/elements.ts';
 import { dayKeyOf } from './dates.ts';
 import { goTo } from './open.ts';
 import { paint, showGrid } from './paint.ts';
@@ -26,7 +26,7 @@ async function paintCalendarSearch(): Promise<void> {
   const { events, reason } = await call(vtr.searchEvents(typed)).catch(() => nothing);
   if (calendarQuery.value.trim() !== typed) return;
   const none = reason === 'too-short' ? 'Type a little more.' : `Nothing matches “${typed}”.`;
-  results.replaceChildren(...(events.length > 0 ? events.map(foundRow) : [make('p', 'fine', none)]));
+  results.replaceChildren(...(events.length > 0 ? events.map(foundRow) : [emptyPane('search', none)]));
   results.hidden = false;
   showGrid();
 }

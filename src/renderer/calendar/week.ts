@@ -12,7 +12,7 @@ import {
   WEEKDAY_NAMES,
   weekTitle,
 } from './dates.ts';
-import { alignOver, dayBucket, markPickedDay, standsFor } from './day.ts';
+import { dayBucket, markPickedDay, standsFor } from './day.ts';
 import { laneOut, type PlacedBlock } from './lanes.ts';
 import { cal } from './state.ts';
 
@@ -46,7 +46,6 @@ export function drawWeek(weekOf: number, events: Occurrence[]): void {
   const body = $('cal-week-body');
   const axis = HOURS.map((hour) => make('span', 'cal-hour-label', hour ? `${String(hour).padStart(2, '0')}:00` : ''));
   body.replaceChildren(make('div', 'cal-axis', ...axis), ...keys.map((key) => dayColumn(key, events, today)));
-  for (const id of ['cal-week-head', 'cal-week-allday']) alignOver($(id), body);
   if (cal.scrolled || body.scrollHeight === 0) return;
   // An hour's name stands half above its line.
   body.scrollTop = body.scrollHeight * WORKING_DAY - HALF_A_LINE;

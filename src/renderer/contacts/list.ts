@@ -1,7 +1,7 @@
 import type { ListedContact } from '@veltrane/desktop-core/records';
 import type { ContactOrder, ContactSearchResult } from '../../bridge/operations/address-book.ts';
 import { call, why } from '../kit/call.ts';
-import { $, avatar, emptyOnEscape, make } from '../kit/elements.ts';
+import { $, avatar, emptyOnEscape, emptyPane, make } from '../kit/elements.ts';
 import { counted } from '../kit/words.ts';
 import { showDuplicates, showGroups } from './rail.ts';
 import { emailOf, people } from './state.ts';
@@ -27,7 +27,7 @@ export async function drawPeople(): Promise<void> {
   } catch (failure) {
     // Never as an empty book: nobody may think that their contacts are gone.
     $('c-count').textContent = '';
-    $('c-list').replaceChildren(make('p', 'people-empty', why(failure, 'Your contacts could not be read.')));
+    $('c-list').replaceChildren(emptyPane('alert', why(failure, 'Your contacts could not be read.')));
     return;
   }
   if (asked === [peopleQuery.value, peopleOrder.value].join('\n')) paintPeople(found);
@@ -39,7 +39,7 @@ function paintPeople({ people: rows, total }: ContactSearchResult): void {
   if (rows.length === 0) {
     $('c-count').textContent = term ? counted(0, 'contact') : EMPTY;
     const words = term ? `Nobody here matches “${term}”.` : `${EMPTY} Add the people you email, or import a .vcf.`;
-    list.replaceChildren(make('p', 'people-empty', words));
+    list.replaceChildren(emptyPane(term ? 'search' : 'user', words));
     return;
   }
   $('c-count').textContent = total > rows.length ? `${rows.length} of ${total} shown` : counted(total, 'contact');

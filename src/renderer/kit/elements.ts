@@ -116,6 +116,10 @@ export function emptyOnEscape(box: HTMLInputElement, emptied: () => unknown): vo
   });
 }
 
+/** What a pane shows while there is nothing in it. */
+export const emptyPane = (picture: string, words: string): HTMLDivElement =>
+  make('div', 'empty', icon(picture), make('p', '', words));
+
 /** Never fetched from anywhere: the colour comes from the address itself. */
 export function avatar(address: string, { outbound = false } = {}): HTMLSpanElement {
   const disc = make('span', outbound ? 'avatar avatar-me' : 'avatar', initials(address));

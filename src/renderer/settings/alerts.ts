@@ -23,7 +23,16 @@ const notifyControls = savesItself(
 const reminderControls = savesItself(['remind-minutes'], saveReminders);
 const quietControls = savesItself(['quiet-from', 'quiet-to'], saveQuiet);
 
+/** Where each group says what it saved. */
+const NOTES = [
+  ['notify-note', notifyControls],
+  ['remind-note', reminderControls],
+  ['quiet-note', quietControls],
+] as const;
+
 export async function fillAlerts(): Promise<void> {
+  // What was said of the last change need not be true of what is read now.
+  for (const [note, { isEdited }] of NOTES) if (!isEdited) $(note).textContent = '';
   const [switches, minutes, from, to] = await Promise.all([
     Promise.all(SWITCHES.map(([, name]) => readPref(name))),
     readPref('remind_minutes'),

@@ -7,7 +7,7 @@ const TELEPHONE = '020 7946 0958';
 /** An empty book that fills itself, tells the truth about itself, and writes to several people as one. */
 export async function addressBook(t: CheckTools): Promise<void> {
   await t.press('[data-view="contacts"]');
-  await t.until(({ $ }) => $('c-list').querySelector('.people-empty'));
+  await t.until(({ $ }) => $('c-list').querySelector('.empty'));
   const seen = await t.page(({ $ }) => ({
     drawn: ['mail', 'calendar', 'contacts'].filter((view) => $(view).offsetHeight > 0).join(),
     words: $('c-list').textContent,

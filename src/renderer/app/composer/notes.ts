@@ -12,7 +12,7 @@ let trouble: string | null = null;
 /** Null takes the note away. `line` is a short line of your own. */
 export function noteComposer(text: string | null, line: string | null = null): void {
   noted = text;
-  $('composer-note').className = 'note-line';
+  $('composer-note').className = 'note-box';
   sayShort($('composer-note'), text, line);
   $('composer-note').hidden = !text;
   if (text) $('composer-note').scrollIntoView({ block: 'nearest' });

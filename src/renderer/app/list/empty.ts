@@ -8,5 +8,5 @@ export function paintEmpty(text: string | null, iconName = 'inbox'): void {
   if (text === null) return;
   const words = make('p');
   sayShort(words, text);
-  box.replaceChildren(icon(iconName, 'ico ico-empty'), words);
+  box.replaceChildren(icon(iconName), words);
 }
