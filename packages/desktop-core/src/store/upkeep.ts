@@ -8,6 +8,11 @@ import type { StoreThread } from './thread.ts';
 const LONG_LOG = 500;
 /** Pages of the search index that are written anew in one turn: also about 15 ms. */
 const INDEX_STEP = 200;
+/**
+ * Such steps that the store's own thread does after each write. A message's words are written anew about four times until
+ * its piece is a large one; once sixteen pieces of a size wait, some write has to join them all, for a third of a second.
+ */
+const MOST_INDEX_STEPS = 4;
 /** Long work that takes no longer is over before the store's own thread has begun. */
 const FEW_PORTIONS = 5;
 /** Until what failed, as on a full disk, is tried again by itself. */
@@ -23,6 +28,7 @@ export type PortionHeard = (accountId: number | null, failure: Error | null) => 
 export class Upkeep {
   readonly #store: Store;
   readonly #thread: StoreThread;
+  /** Given to the store's own thread alone. */
   readonly #onPortion: PortionHeard | undefined;
   #planned = false;
   /** One after the other, without a moment in which nothing was owed. */
@@ -63,6 +69,8 @@ export class Upkeep {
 
   /** Answers whether there may be more to do. */
   async #next(): Promise<boolean> {
+    const steps = this.#onPortion ? MOST_INDEX_STEPS : 0;
+    for (let step = 0; step < steps && joinIndex(this.#store, INDEX_STEP); step += 1);
     return this.#shortenLog() || (await this.#work()) || joinIndex(this.#store, INDEX_STEP);
   }
 
