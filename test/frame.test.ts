@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -93,6 +93,15 @@ test('a store that cannot be read ends the start with a sentence, a report and c
   const reports = readFileSync(join(computer.data, 'crash-reports.jsonl'), 'utf8').trimEnd().split('\n');
   const { where, fatal } = JSON.parse(reports[0] ?? '');
   assert.deepEqual([reports.length, where, fatal], [1, 'boot', true]);
+});
+
+test('a folder that cannot be written in ends the start with a sentence too', async () => {
+  using computer = newComputer();
+  // As the system refuses a file there, also to root.
+  mkdirSync(join(computer.data, 'instance.lock'));
+  await using program = new Program(computer);
+  assert.equal(await program.exited, 1);
+  assert.match(program.output, /^Mail could not start\nMail is not allowed to write there\. Choose another folder/m);
 });
 
 test('a page stays where it is, runs nothing foreign and reaches nothing but the bridge', async () => {
