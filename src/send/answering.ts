@@ -67,7 +67,7 @@ function prefixed(subject: string | null | undefined, prefix: string, had: RegEx
 }
 
 /** As lists write dates: nobody counts the seconds of a letter. */
-const dateFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const WHEN = { dateStyle: 'medium', timeStyle: 'short' } as const;
 
 /** The quoted block under a reply or a forward. */
 export function quote(
@@ -75,7 +75,7 @@ export function quote(
   from: string | null | undefined,
   date: Ms | Date | null,
 ): string {
-  const when = date === null ? '' : dateFormat.format(date);
+  const when = date === null ? '' : new Date(date).toLocaleString(undefined, WHEN);
   const lines = (text ?? '').split('\n').map((line) => `> ${line}`);
   return `\n\nOn ${when}, ${from ?? ''} wrote:\n${lines.join('\n')}\n`;
 }

@@ -1,5 +1,5 @@
-import { type ConnectDetails, ImapClient, ImapError, type ImapSession } from '../../sync/imap.ts';
-import { looksLikeAppPassword, refused } from '../../sync/refusals.ts';
+import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
+import { ImapError, looksLikeAppPassword, refused } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { configOf, type PlainConfig, requireAccount } from './config.ts';
 import type { Mailbox } from './index.ts';
@@ -26,6 +26,8 @@ export function asPrinted(password: string, host: string): string {
 
 /** Every connection is a new one: none is shared between operations. */
 export async function connectReal(details: ConnectDetails): Promise<ImapSession> {
+  // Loaded with the first connection: the window is then on the screen.
+  const { ImapClient } = await import('../../sync/imap.ts');
   const client = new ImapClient({ ...details, secure: details.secure ?? details.port === TLS_PORT });
   await client.connect();
   return client;

@@ -1,7 +1,8 @@
 import { explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
-import { ImapError, type ImapSession } from '../../sync/imap.ts';
+import type { ImapSession } from '../../sync/imap.ts';
+import { ImapError } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { learnFolders } from './folder-use.ts';
 import type { Mailbox } from './index.ts';

@@ -1,5 +1,5 @@
 import type { Identity } from '../../bridge/operations/identities.ts';
-import { ImapError } from '../../sync/imap.ts';
+import { ImapError } from '../../sync/refusals.ts';
 import type { Mailbox } from './index.ts';
 import { aliasSignatureKey } from './prefs.ts';
 import { forgetPreference } from './unsealed.ts';

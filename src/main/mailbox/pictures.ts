@@ -1,6 +1,6 @@
 import { type Hash, THREAD_KEY } from '@veltrane/desktop-core';
 import type { RemotePicture } from '../../bridge/operations/reading.ts';
-import { ImapError } from '../../sync/imap.ts';
+import { ImapError } from '../../sync/refusals.ts';
 import { fetchImage } from '../files/remote-image.ts';
 import { imageKind, safeFilename } from './file-kinds.ts';
 import type { Mailbox } from './index.ts';

@@ -2,8 +2,8 @@ import { parseDate, THREAD_KEY, tokenise } from '@veltrane/desktop-core';
 import type { ServerSearchResult } from '../../bridge/operations/fetching.ts';
 import { SyncEngine } from '../../sync/engine.ts';
 import { leafOf } from '../../sync/folder-names.ts';
-import { ImapError, type ImapSession, type SearchCriteria, type ServerSearchHits } from '../../sync/imap.ts';
-import { refused } from '../../sync/refusals.ts';
+import type { ImapSession, SearchCriteria, ServerSearchHits } from '../../sync/imap.ts';
+import { ImapError, refused } from '../../sync/refusals.ts';
 import { withOnlyConnection } from './fetch.ts';
 import type { Mailbox } from './index.ts';
 

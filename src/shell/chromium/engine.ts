@@ -15,6 +15,8 @@ const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'googl
 /** Every new window opens on such an address, by which it is recognised when it arrives. */
 const FIRST_ADDRESS = 'data:text/html,w';
 
+const LOCK = 'SingletonLock';
+
 /** How long a window may take to arrive on a busy machine before its opening counts as failed. */
 const OPENING_LIMIT_MS = 30_000;
 
@@ -140,7 +142,9 @@ function start(): Promise<Running> {
 
 async function launch(): Promise<Running> {
   const folder = engineFolder();
-  await takeOver(folder);
+  // Waits only where it must: else all the modules of the program would be loaded before this goes on.
+  if (isHeldByEngine(folder)) await itsEnd(folder);
+  takeOver(folder);
   renewProfile(folder);
   const flags = flagsFor(folder);
   const environment = {
@@ -235,18 +239,19 @@ const isStray = ({ type, url }: TargetInfo): boolean => type === 'page' && !url.
  * An engine whose program was killed needs a moment to end, and a new one would hand itself over to it and end as well.
  * Its lock names the machine too, and a laptop may have another name since: what is left of it goes.
  */
-async function takeOver(folder: string): Promise<void> {
+function takeOver(folder: string): void {
   mkdirSync(folder, { recursive: true });
-  const lock = join(folder, 'SingletonLock');
-  const limit = performance.now() + ENDING_LIMIT_MS;
-  while (isHeldByEngine(lock, folder) && performance.now() < limit) await sleep(20);
-  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
-    rmSync(join(folder, name), { force: true });
+  for (const name of [LOCK, 'SingletonCookie', 'SingletonSocket']) rmSync(join(folder, name), { force: true });
 }
 
-function isHeldByEngine(lock: string, folder: string): boolean {
+async function itsEnd(folder: string): Promise<void> {
+  const limit = performance.now() + ENDING_LIMIT_MS;
+  while (isHeldByEngine(folder) && performance.now() < limit) await sleep(20);
+}
+
+function isHeldByEngine(folder: string): boolean {
   try {
-    const process = readlinkSync(lock).split('-').at(-1);
+    const process = readlinkSync(join(folder, LOCK)).split('-').at(-1);
     return readFileSync(`/proc/${process}/cmdline`, 'utf8').includes(folder);
   } catch {
     return false;
