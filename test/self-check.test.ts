@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, globSync, rmSync } from 'node:fs';
+import { cpSync, globSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
@@ -41,6 +41,8 @@ test('the check of the real window holds, and the run asks nothing of the maker'
   }
   assertAllGood(run);
   assert.deepEqual(asked, []);
+  const pictures = globSync('*.png', { cwd: PICTURES }).map((name) => readFileSync(join(PICTURES, name), 'base64'));
+  assert.equal(new Set(pictures).size, pictures.length, 'each picture shows something of its own');
 });
 
 test("the website's picture can be taken", async () => {
