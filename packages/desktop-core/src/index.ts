@@ -35,7 +35,7 @@ export type { ReadPortion } from './store/folder-read.ts';
 export { Store, type StoreOptions } from './store/index.ts';
 export type { FolderRow, ListAsk } from './store/lists.ts';
 export type { FolderAsk, LongWork } from './store/long-work.ts';
-export type { MessageRow, PutMessage } from './store/messages.ts';
+export type { MessageBrief, MessageRow, PutMessage } from './store/messages.ts';
 export { type Migration, migrateSchema } from './store/migrations.ts';
 export { movedDates, occurrenceOn } from './store/moved-dates.ts';
 export { readExclusions } from './store/occurrences.ts';

@@ -273,3 +273,19 @@ export interface StoredIdentity {
   own: boolean;
   name: string | null;
 }
+
+/** How much stored mail takes, in bytes of the messages as they came. */
+export interface RoomTaken {
+  bytes: number;
+  emails: number;
+  folders: { accountId: number; folder: string; count: number; bytes: number }[];
+  biggest: {
+    accountId: number;
+    folder: string;
+    subject: string;
+    fromAddr: string;
+    date: Ms | null;
+    bytes: number;
+    threadId: string;
+  }[];
+}

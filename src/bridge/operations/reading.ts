@@ -4,6 +4,7 @@ import type {
   DoneRow,
   LinkVerdict,
   RichNode,
+  RoomTaken,
   SecuredNote,
   ThreadRow,
 } from '@veltrane/desktop-core/records';
@@ -122,24 +123,13 @@ export interface RemotePicture {
   bytes: number;
 }
 
-/** Sizes are bytes of raw messages. */
-export interface SpaceReport {
-  bytes: number;
-  emails: number;
+/** Folders stand with their mailbox. */
+export interface SpaceReport extends Omit<RoomTaken, 'folders'> {
   mailboxes: {
     id: number;
     email: string;
     bytes: number;
-    folders: { folder: string; count: number; bytes: number }[];
-  }[];
-  biggest: {
-    accountId: number;
-    folder: string;
-    subject: string;
-    fromAddr: string;
-    date: number | null;
-    bytes: number;
-    threadId: string;
+    folders: Omit<RoomTaken['folders'][number], 'accountId'>[];
   }[];
 }
 

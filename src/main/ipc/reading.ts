@@ -24,5 +24,5 @@ export const readingHandlers: HandlersOf<ReadingOperations> = {
     const { nodes, images, blocked } = sanitiseHtml(html);
     return { nodes, images, blocked };
   },
-  space: () => built('mailbox').space(),
+  space: () => built('mailbox').spaceAside(),
 };

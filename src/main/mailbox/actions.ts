@@ -1,4 +1,4 @@
-import { bareAddress, GONE, type MessageRow, THREAD_KEY } from '@veltrane/desktop-core';
+import { bareAddress, GONE, type MessageBrief, THREAD_KEY } from '@veltrane/desktop-core';
 import type { FlagsChanged, ListLeft } from '../../bridge/operations/actions.ts';
 import type { MarkedRead } from '../../bridge/operations/reading.ts';
 import type { ImapSession } from '../../sync/imap.ts';
@@ -17,7 +17,7 @@ export type { FlagsChanged, ListLeft, MarkedRead };
 // What takes a message out of its folder happens on the server first, message by message, and here only for what the
 // server did. What changes a flag happens here first and stays when the server cannot be told.
 
-type Row<Column extends keyof MessageRow = never> = Pick<MessageRow, 'account_id' | keyof MessageRef | Column>;
+type Row<Column extends keyof MessageBrief = never> = Pick<MessageBrief, 'account_id' | keyof MessageRef | Column>;
 
 const keyOf = ({ account_id: accountId, folder, uidvalidity, uid }: Row) => ({
   accountId,
@@ -41,7 +41,7 @@ export function dropLocal({ store }: Mailbox, accountId: number, { folder, uidva
 export async function moveMessages(
   mailbox: Mailbox,
   client: ImapSession,
-  messages: MessageRow[],
+  messages: MessageBrief[],
   target: string,
 ): Promise<number> {
   let count = 0;
@@ -68,7 +68,7 @@ export async function moveMessages(
 }
 
 /** What lies in other people's folders stays there, unless nobody wrote to the person as well. */
-function toMove(mailbox: Mailbox, messages: MessageRow[], target: string): MessageRow[] {
+function toMove(mailbox: Mailbox, messages: MessageBrief[], target: string): MessageBrief[] {
   const elsewhere = messages.filter(({ folder }) => folder !== target);
   const isOthers = isOthersFolder(mailbox, elsewhere[0]?.account_id ?? 0);
   const own = elsewhere.filter(({ folder }) => !isOthers(folder));
@@ -155,7 +155,7 @@ export async function deleteForever(
 }
 
 /** With the stored bytes, unless another mailbox holds the same. Answers how many there were. */
-function dropForGood(mailbox: Mailbox, accountId: number, messages: MessageRow[]): number {
+function dropForGood(mailbox: Mailbox, accountId: number, messages: MessageBrief[]): number {
   if (messages.length === 0) return 0;
   mailbox.store.atomic(() => {
     for (const message of messages) dropLocal(mailbox, accountId, message);
@@ -177,9 +177,11 @@ export async function markUnread(mailbox: Mailbox, accountId: number, threadId: 
   const { store } = mailbox;
   const messages = store.threadMessages({ accountId, threadId });
   if (messages.length === 0) return { changed: 0 };
-  for (const message of messages) {
-    store.setFlags({ ...keyOf(message), flags: parseFlags(message.flags).filter((flag) => !isSeenFlag(flag)) });
-  }
+  store.atomic(() => {
+    for (const message of messages) {
+      store.setFlags({ ...keyOf(message), flags: parseFlags(message.flags).filter((flag) => !isSeenFlag(flag)) });
+    }
+  });
   const server = await flagOnServer(mailbox, accountId, messages, { flag: SEEN, on: false, deed: 'mark unread' });
   return { changed: messages.length, server };
 }
@@ -196,7 +198,11 @@ export async function markThreadRead(mailbox: Mailbox, accountId: number, thread
 /** Answers how many were unread. */
 export function markSeenHere({ store }: Mailbox, messages: Row<'flags'>[]): number {
   const unread = messages.filter(({ flags }) => !isSeen(parseFlags(flags)));
-  for (const message of unread) store.setFlags({ ...keyOf(message), flags: [...parseFlags(message.flags), SEEN] });
+  if (unread.length === 0) return 0;
+  // Each by itself would be written to the disk by itself.
+  store.atomic(() => {
+    for (const message of unread) store.setFlags({ ...keyOf(message), flags: [...parseFlags(message.flags), SEEN] });
+  });
   return unread.length;
 }
 
@@ -216,7 +222,7 @@ export async function setStarred(
 async function flagOnServer(
   mailbox: Mailbox,
   accountId: number,
-  messages: MessageRow[],
+  messages: MessageBrief[],
   { flag, on, deed }: { flag: string; on: boolean; deed: string },
 ): Promise<boolean> {
   const there = messages.filter((message) => !isGone(message));

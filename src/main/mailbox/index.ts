@@ -277,6 +277,9 @@ export class Mailbox {
   space(options: { biggest?: number } = {}): search.SpaceReport {
     return search.space(this, options);
   }
+  spaceAside(): Promise<search.SpaceReport> {
+    return search.spaceAside(this);
+  }
 
   // Reading. Never touches the network, except `image` and the read mark on the server.
 

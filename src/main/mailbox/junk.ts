@@ -1,4 +1,4 @@
-import { addressOf, type MessageRow } from '@veltrane/desktop-core';
+import { addressOf, type MessageBrief } from '@veltrane/desktop-core';
 import type { Junked, NotJunked } from '../../bridge/operations/actions.ts';
 import { refused } from '../../sync/refusals.ts';
 import { moveMessages } from './actions.ts';
@@ -45,10 +45,10 @@ export async function notJunkThread(mailbox: Mailbox, accountId: number, threadI
   return { moved, sender, forgotten: sender !== null && forget(mailbox, accountId, sender) };
 }
 
-const isOthers = (message: MessageRow): boolean => !message.outbound;
+const isOthers = (message: MessageBrief): boolean => !message.outbound;
 
 /** Who wrote last, of the others. */
-const junkSenderOf = (messages: MessageRow[]): string | null => addressOf(messages.findLast(isOthers)?.from_addr);
+const junkSenderOf = (messages: MessageBrief[]): string | null => addressOf(messages.findLast(isOthers)?.from_addr);
 
 const junkRuleId = (accountId: number, sender: string): string => `junk:${accountId}:${sender}`;
 

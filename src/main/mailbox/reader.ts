@@ -1,4 +1,4 @@
-import { type MessageRow, oneOfEach, splitAddresses } from '@veltrane/desktop-core';
+import { type MessageBrief, type MessageRow, oneOfEach, splitAddresses } from '@veltrane/desktop-core';
 import type { MessageSummary, OpenedMessage } from '../../bridge/operations/reading.ts';
 import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import { isSeen, parseFlags } from './flags.ts';
@@ -8,7 +8,7 @@ import { integrityOf } from './stored-body.ts';
 
 export type { MessageRef, MessageSummary, OpenedMessage };
 
-export function rowToSummary(row: MessageRow): MessageSummary {
+export function rowToSummary(row: MessageBrief): MessageSummary {
   const { folder, uidvalidity, uid } = row;
   return {
     threadId: row.thread_id || `${folder}:${uidvalidity}:${uid}`,

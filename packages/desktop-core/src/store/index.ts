@@ -10,6 +10,7 @@ import type {
   MessageKey,
   Ms,
   Occurrence,
+  RoomTaken,
 } from '../records.ts';
 import { messageOf } from '../refusal.ts';
 import * as absent from './absent.ts';
@@ -31,7 +32,7 @@ import * as lists from './lists.ts';
 import type { FolderAsk, LongWork, Refilling } from './long-work.ts';
 import * as longWork from './long-work.ts';
 import { mend } from './mending.ts';
-import type { MessageRow, PutMessage } from './messages.ts';
+import type { MessageBrief, MessageRow, PutMessage } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
 import type { OutboxInvite, OutboxRow, Queued, QueueSend } from './outbox.ts';
@@ -40,6 +41,7 @@ import * as owed from './owed.ts';
 import type { CheckedState, FetchedWindow, RangeAsk } from './ranges.ts';
 import * as ranges from './ranges.ts';
 import { type Reconciled, reconcile, type ServerAnswer } from './reconcile.ts';
+import { roomTaken } from './room.ts';
 import { migrateStore } from './schema.ts';
 import * as search from './search.ts';
 import * as searchIndex from './search-index.ts';
@@ -368,7 +370,7 @@ export class Store {
   presentThread(a: { accountId: number; threadId: string }): string {
     return presentThread(this, a);
   }
-  threadMessages(a: { accountId: number; threadId: string }): MessageRow[] {
+  threadMessages(a: { accountId: number; threadId: string }): MessageBrief[] {
     return lists.threadMessages(this, a);
   }
   recentlyDone(a: { accountId: number }): DoneRow[] {
@@ -385,6 +387,14 @@ export class Store {
   }
   search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
     return this.mending(() => search.search(this, a));
+  }
+
+  roomTaken(a: { biggest: number }): RoomTaken {
+    return roomTaken(this, a);
+  }
+  async roomTakenAside(a: { biggest: number }): Promise<RoomTaken> {
+    const handed = this.#thread.ready || (longWork.isLarge(this) && (await this.#thread.whenReady()));
+    return handed ? this.#thread.hand('roomTakenAside', a) : roomTaken(this, a);
   }
 
   queueSend(a: QueueSend): Queued {

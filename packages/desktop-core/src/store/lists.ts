@@ -3,7 +3,7 @@ import type { CourtCounts, DoneRow, Ms, ThreadRow } from '../records.ts';
 import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
-import type { MessageRow } from './messages.ts';
+import { BRIEF, type MessageBrief } from './messages.ts';
 import { presentThread, THREAD_KEY } from './threading.ts';
 
 export type { CourtCounts, DoneRow, ThreadRow };
@@ -160,14 +160,14 @@ function threadRows(store: Store, asked: Scope & { now: Ms }, chosen: Candidate[
   }));
 }
 
-export function threadMessages(store: Store, a: { accountId: number; threadId: string }): MessageRow[] {
+export function threadMessages(store: Store, a: { accountId: number; threadId: string }): MessageBrief[] {
   return (
     store
       // Named, or SQLite reads the whole mailbox by date to be spared the sorting.
       .sql(`
-      SELECT * FROM messages INDEXED BY messages_conversation
+      SELECT ${BRIEF} FROM messages INDEXED BY messages_conversation
       WHERE account_id = ? AND ${THREAD_KEY} = ? ORDER BY date_utc, fetched_at, uid`)
-      .all(a.accountId, presentThread(store, a)) as MessageRow[]
+      .all(a.accountId, presentThread(store, a)) as MessageBrief[]
   );
 }
 

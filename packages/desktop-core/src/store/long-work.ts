@@ -158,8 +158,11 @@ function note(store: Store, id: number | null, rest: Rest): void {
     .run(id, accountOf(rest), JSON.stringify(rest));
 }
 
-/** Entries in the search index, or stored messages, from which on clearing up is felt. */
+/** Entries in the search index, or stored messages, from which on a look at all of them is felt. */
 const MANY = 1_000;
+
+export const isLarge = (store: Store): boolean =>
+  store.sql(`SELECT COUNT(*) FROM (SELECT 1 FROM search_map LIMIT ${MANY})`).pluck().get() === MANY;
 
 /**
  * Clears up after a deletion. With little mail it is done when this answers, unless the store's own thread is at work: it
@@ -168,9 +171,7 @@ const MANY = 1_000;
 export function clearUp(store: Store, hasThread: boolean): void {
   try {
     owe(store, { kind: 'clear-up' });
-    if (hasThread) return;
-    const count = store.sql(`SELECT COUNT(*) FROM (SELECT 1 FROM search_map LIMIT ${MANY})`).pluck().get();
-    if (count === MANY) return;
+    if (hasThread || isLarge(store)) return;
     for (let next = owed(store)[0]; next && accountOf(next.work) === null; next = owed(store)[0]) {
       if (doPortion(store, next)) return;
     }

@@ -48,6 +48,13 @@ export interface MessageRow {
   late: 0 | 1;
 }
 
+/** One of many: its HTML stays where it is, since that of a long conversation takes a hundred megabytes. */
+export type MessageBrief = Omit<MessageRow, 'html'>;
+
+export const BRIEF = `account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs,
+  cc_addrs, preview, date_utc, fetched_at, flags, done_at, outbound, mailing_list, body_complete, blob_hash, starred,
+  snoozed_until, has_attachment, calendar_uid, calendar_method, refill_tries, absent, server_flags, told_at, late`;
+
 export interface PutMessage extends MessageKey {
   blobHash?: Hash | null;
   bodyComplete?: boolean;

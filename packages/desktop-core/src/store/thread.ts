@@ -16,7 +16,7 @@ export interface ThreadData {
 }
 
 /** What the store lets its thread do. What goes over and what comes back is plain data. */
-export type Handed = 'deliver' | 'importEvents' | 'reconcile' | 'storeFeed';
+export type Handed = 'deliver' | 'importEvents' | 'reconcile' | 'roomTakenAside' | 'storeFeed';
 
 export type ToThread =
   | { kind: 'do'; id: number; name: Handed; given: unknown }

@@ -15,6 +15,8 @@ import type { ReadMessage } from './read-message.ts';
 /** In a longer conversation the middle is folded away. */
 const FOLD_OVER = 5;
 const NAMES_ON_FOLD = 3;
+/** Drawn by one press, the latest first: hundreds would take a quarter of a minute. */
+const MOST_UNFOLDED = 50;
 /** Pixels between the head, which stays in sight, and the message that reading begins with. */
 const ABOVE_BEGINNING = 16;
 /** A shorter conversation is read faster than its summary. */
@@ -153,8 +155,9 @@ function foldedBar(folded: ReadMessage[]): HTMLElement {
     const hadFocus = document.activeElement === bar;
     bar.disabled = true;
     const blocks: HTMLElement[] = [];
-    for (const message of folded) blocks.push((await drawMessage(message, true)).block);
-    bar.replaceWith(...blocks);
+    for (const message of folded.slice(-MOST_UNFOLDED)) blocks.push((await drawMessage(message, true)).block);
+    const rest = folded.slice(0, -MOST_UNFOLDED);
+    bar.replaceWith(...(rest.length > 0 ? [foldedBar(rest)] : []), ...blocks);
     const [first] = blocks;
     if (!first || !hadFocus) return;
     first.tabIndex = -1;
