@@ -6,6 +6,11 @@ import { signOffBlock } from './sign-off.ts';
 import { composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
 
+/** Reading a megabyte off the screen holds up the next letter: nine tenths of the time belong to typing. */
+const REST_PER_READING = 9;
+/** Whatever takes no longer is not felt. */
+const QUICK_MS = 4;
+
 /** The main process holds one composer at a time: the last words of one go before the next begins. */
 let turn: Promise<unknown> = Promise.resolve();
 
@@ -33,6 +38,8 @@ export class Autosave {
   #beginning: Promise<DraftBinding> | null = null;
   #unsaved = false;
   #saving: Promise<void> | null = null;
+  /** Until it ends, edits wait: the last reading took long. */
+  #rest: ReturnType<typeof setTimeout> | null = null;
   /** The message is being sent, and its draft has to stay as it is. */
   #held = false;
   #closed = false;
@@ -81,14 +88,29 @@ export class Autosave {
   /** The person changed something. */
   touch(): void {
     this.#unsaved = true;
-    if (this.#saving || this.#held || this.#closed) return;
+    if (this.#saving || this.#rest || this.#held || this.#closed) return;
     this.#saving = this.#save();
   }
 
   /** Answers whether everything is saved. */
   async settled(): Promise<boolean> {
+    this.#endRest();
     await this.#saving;
     return !this.#unsaved;
+  }
+
+  #endRest(): void {
+    if (this.#rest) clearTimeout(this.#rest);
+    this.#rest = null;
+    if (this.#unsaved) this.touch();
+  }
+
+  #read(): DraftSnapshot {
+    const started = performance.now();
+    const words = this.#words();
+    const took = performance.now() - started;
+    if (took > QUICK_MS) this.#rest = setTimeout(() => this.#endRest(), took * REST_PER_READING);
+    return words;
   }
 
   async #save(): Promise<void> {
@@ -103,13 +125,13 @@ export class Autosave {
           for (const { id } of attachments) vtr.dropAttachment(id).catch(() => {});
         }
         this.#unsaved = false;
-        const put = await this.#put(this.#words());
+        const put = await this.#put(this.#read());
         // The composer that is written in takes its draft back.
         if (put === 'not ours') this.#unsaved = true;
         this.isStuck = !isStoreWriting;
         if (isOnScreen) clearTrouble();
         if (isOnScreen && put === 'thrown away') noteComposer('This draft was discarded.');
-        more = this.#unsaved;
+        more = this.#unsaved && this.#rest === null;
       } catch (failure) {
         // What was typed meanwhile is tried at once, the rest with the next edit.
         more = this.#unsaved && this.#token !== null;
