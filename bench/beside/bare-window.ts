@@ -13,7 +13,6 @@ const PAINTED = `new Promise((done) => new PerformanceObserver((list) => {
 
 const home = mkdtempSync(join(tmpdir(), 'veltrane-bench-'));
 setPath('userData', home);
-const started = Date.now();
 const { channel } = await openPage();
 await channel.send('Runtime.runIfWaitingForDebugger');
 await channel.send('Page.enable');
@@ -25,7 +24,7 @@ const answer = await channel.send('Runtime.evaluate', {
   awaitPromise: true,
   returnByValue: true,
 });
-process.send?.(Number(answer.result.value) - started);
+process.send?.(Number(answer.result.value));
 await stopEngine();
 rmSync(home, { recursive: true, force: true });
 process.exit();

@@ -25,9 +25,11 @@ async function measure(): Promise<{ painted: number; roundTrip: number }> {
   return { painted: ((await paintedAt()) ?? Number.NaN) - started, roundTrip };
 }
 
+/** The same for a process that opens nothing but a window. */
 async function bareWindow(): Promise<number> {
+  const started = Date.now();
   const [painted] = await once(fork(join(import.meta.dirname, 'bare-window.ts')), 'message');
-  return Number(painted);
+  return Number(painted) - started;
 }
 
 const runs: (Awaited<ReturnType<typeof measure>> & { bare: number })[] = [];
