@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Store } from '@veltrane/desktop-core';
+import { SCHEMA_VERSION, Store } from '@veltrane/desktop-core';
 import { app } from '../../shell/index.ts';
 import { ACCOUNT_SERVICE } from '../config.ts';
 import { Updater } from '../updates/check.ts';
@@ -34,7 +34,7 @@ function checkStore(report: Report): void {
   const store = new Store(file, { accountServices: [ACCOUNT_SERVICE] });
   report.say(true, 'store opens', file);
   const { version } = store.db.prepare('SELECT version FROM schema_version').get() as { version: number };
-  report.say(version >= 2, 'migrations applied', `schema v${version}`);
+  report.say(version === SCHEMA_VERSION, 'migrations applied', `schema v${version}`);
 
   const accountId = store.addAccount('smoke@localhost');
   const blobHash = store.putBlob(Buffer.from(BODY));

@@ -504,6 +504,9 @@ export const MAILBOX_TABLES: readonly string[] = [
   'long_work',
 ];
 
+/** What a store counts up to when every step has been taken. */
+export const SCHEMA_VERSION = MIGRATIONS.length;
+
 export function migrateStore(db: BetterSqlite3.Database): void {
   migrateSchema(db, 'mail', MIGRATIONS);
 }

@@ -31,17 +31,17 @@ async function checkUntouched(t: CheckTools): Promise<void> {
 }
 
 async function checkSavedWhileTyping(t: CheckTools): Promise<void> {
-  await t.page(
-    ({ $ }, subject, words) => {
-      $('btn-write').click();
-      $('c-subject', HTMLInputElement).value = subject;
-      $('c-subject').dispatchEvent(new Event('input', { bubbles: true }));
-      $('c-body').textContent = words;
-      $('c-body').dispatchEvent(new Event('input', { bubbles: true }));
-    },
-    SUBJECT,
-    WORDS,
-  );
+  await t.page(({ $ }, subject) => {
+    $('btn-write').click();
+    $('c-subject', HTMLInputElement).value = subject;
+    $('c-subject').dispatchEvent(new Event('input', { bubbles: true }));
+  }, SUBJECT);
+  // What is saved with the subject would tell nothing of the words.
+  await t.soon(() => mine(t).length > 0);
+  await t.page(({ $ }, words) => {
+    $('c-body').textContent = words;
+    $('c-body').dispatchEvent(new Event('input', { bubbles: true }));
+  }, WORDS);
   t.say(await t.soon(() => holdsWords(t)), '⛔ words are saved while they are typed', mine(t)[0]?.snippet);
   t.key('Escape');
   t.say(await t.until(({ $ }) => $('composer').offsetHeight === 0), 'Escape closes the composer');

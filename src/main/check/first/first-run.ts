@@ -71,7 +71,8 @@ async function checkSetup(t: CheckTools): Promise<void> {
     words: $('setup').textContent.replace(/\s+/g, ' ').toLowerCase(),
     button: $('btn-connect').textContent.trim(),
     version: $('build-line').textContent,
-    spill: document.documentElement.scrollWidth - innerWidth,
+    // The form scrolls by itself.
+    spill: Math.max(...[document.documentElement, $('setup')].map((each) => each.scrollWidth - each.clientWidth)),
   }));
   t.say(!seen.isWelcomeShown && seen.isShown, 'adding a mailbox follows the welcome');
   t.say(!seen.words.includes('sent to veltrane'), 'the promise about privacy is made once, on the welcome');

@@ -82,6 +82,11 @@ async function checkWindow(t: CheckTools): Promise<void> {
   }
   t.say(seen.isDrawn && seen.subject !== '', 'with the conversation in it', seen.subject);
   t.say(seen.isAlone, 'and nothing else');
+  let isClosed = false;
+  window.once('closed', () => {
+    isClosed = true;
+  });
   window.destroy();
-  t.say(await t.soon(() => others(t).length === 0), 'closed, it leaves the first one');
+  await t.soon(() => isClosed);
+  t.say(isClosed && others(t).length === 0 && t.window.isVisible(), 'closed, it leaves the first one');
 }

@@ -51,7 +51,8 @@ async function checkList(t: CheckTools): Promise<void> {
   );
   t.say(!seen.isBulkShown, 'nothing is picked, so nothing is offered for picks');
   t.say(seen.counts === '3 1 1', '⭐ mail is sorted by whose move it is', seen.counts);
-  t.say(seen.rows === 3, 'the open list shows what its count says', seen.rows);
+  const [count] = seen.counts.split(' ');
+  t.say(seen.rows === Number(count), 'the open list shows what its count says', `${seen.rows} of ${count}`);
   t.say(seen.first === 'Lunch on Thursday?', 'the newest comes first', seen.first);
 }
 

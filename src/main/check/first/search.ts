@@ -11,7 +11,6 @@ export async function search(t: CheckTools): Promise<void> {
   const words = await t.page(({ $ }) =>
     [...$('q-buttons').querySelectorAll('[data-action]')].map(({ textContent }) => textContent.trim()).join(', '),
   );
-  t.say(isAtRest && isOffered, 'the buttons are there while one searches, and only then');
   t.say(words === 'From, Has attachment, Date, Folder', 'they cover what people look for', words);
 
   const query = () => t.page(({ $ }) => $('q', HTMLInputElement).value);
@@ -38,5 +37,7 @@ export async function search(t: CheckTools): Promise<void> {
     box.focus();
     box.blur();
   });
+  const isPutAway = await t.until(({ $ }) => $('q-buttons').offsetHeight === 0);
+  t.say(isAtRest && isOffered && isPutAway, 'the buttons are there while one searches, and only then');
   await t.until(({ $ }) => $('list').textContent.includes('Lunch'));
 }
