@@ -54,6 +54,17 @@ test('what is pasted is made harmless and goes into the message, wherever the ke
   await live.press('Control+z');
   assert.equal(await html(live), '<div>before</div>');
 
+  // Cells of a spreadsheet come with a picture of themselves.
+  await live.run(({ $ }) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'cell');
+    clipboardData.setData('text/html', '<table><tr><td>cell</table>');
+    clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+    $('c-body').dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+  });
+  await live.until(({ $ }) => $('c-body').querySelector('td'));
+  assert.equal(await live.run(({ $ }) => $('attach-list').textContent), '');
+
   // Undo stays within one message.
   await live.run(() => {
     document.execCommand('selectAll');

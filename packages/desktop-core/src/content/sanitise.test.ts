@@ -35,6 +35,7 @@ test('hostile HTML comes out as listed tags and attributes and nothing else', ()
     ['<iframe src="https://a.example">x</iframe><object>y</object><textarea><b>z</textarea>w', 'w', 3],
     ['<form action=//a.example>a<input value=b><button>c</button></form>', 'div(a)', 3],
     ['<div style="color:red; DISPLAY : none!important">a<img src=//a.example></div><b hidden>b</b>c', 'c', 0],
+    ['<b style="font-weight:normal;"><p>a <b style="font-weight:bold">b</b></p></b>', 'p(a b(b))', 0],
     ['<section>a</section><blink>b</blink>', 'div(a)b', 2],
     ['<p title="a"onclick=x()>&lt;script&gt;</p>', 'p(<script>)', 0],
     [

@@ -75,6 +75,7 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
   }
   // The parser makes these three itself, whether the sender wrote them or not.
   if (tag === 'html' || tag === 'head' || tag === 'body') return inPlace;
+  if (isBoldInNameOnly(element)) return inPlace;
 
   const allowed = ALLOWED_TAGS.has(tag);
   if (!allowed) found.blocked += 1;
@@ -91,9 +92,12 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
 
 /** Newsletters carry parts that nobody is to see: a line for the list, the same again for other screens. */
 const isHidden = (element: Element): boolean =>
-  element.attrs.some(
-    ({ name, value }) => name === 'hidden' || (name === 'style' && /\bdisplay\s*:\s*none/i.test(value)),
-  );
+  element.attrs.some(({ name }) => name === 'hidden') || /\bdisplay\s*:\s*none/i.test(attribute(element, 'style'));
+
+/** Some word processors put all that is copied into one such element. Without its style, every word would be bold. */
+const isBoldInNameOnly = (element: Element): boolean =>
+  ['b', 'strong'].includes(element.tagName) &&
+  /\bfont-weight\s*:\s*(?:normal|400)\b/i.test(attribute(element, 'style'));
 
 function addText(to: RichNode[], text: string): void {
   const last = to.at(-1);

@@ -198,6 +198,9 @@ async function makeLink({ body, askLink, written, onChange }: RichTextOptions): 
   onChange();
 }
 
+/** The browser's name for a picture that is no file anywhere. */
+export const isClipboardPicture = ({ name }: File): boolean => name === 'image.png';
+
 function listenForPastes(options: RichTextOptions): void {
   const { body, sanitise, written, onChange, onFiles, onPasting, onPicturesLeftOut } = options;
   /** A paste is no editing command: the browser's history does not know it. */
@@ -228,8 +231,10 @@ function listenForPastes(options: RichTextOptions): void {
   body.addEventListener('paste', (event) => {
     event.preventDefault();
     const files = [...(event.clipboardData?.files ?? [])];
-    if (files.length > 0) return onFiles(files);
     const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => event.clipboardData?.getData(type));
+    // Copied from a spreadsheet, words come with a picture of themselves. A picture that was copied comes without words.
+    const isOfWords = html !== '' && text.trim() !== '' && files.every(isClipboardPicture);
+    if (files.length > 0 && !isOfWords) return onFiles(files);
     if (html) onPasting(pasteFormatted(html, text));
     else edit('insertText', withSpacesKept(text));
   });
