@@ -86,6 +86,17 @@ test('a message is queued once, taken back whole, and sent as it was written', a
   assert.match(String(message?.raw), /<b>See the attached plan\.<\/b>/);
   assert.doesNotMatch(String(message?.raw), /secret@/);
   await untilDrafts(live, []);
+
+  // The bar goes while its press is on the way.
+  await live.run(async ({ closeUndo, undoable, undoSend }) => {
+    const pressed = undoable?.kind === 'send' && undoSend(undoable);
+    closeUndo();
+    await pressed;
+  });
+  assert.match(
+    await live.run(({ $ }) => $('sync-alert').textContent),
+    /Could not take that message back\..+already gone/s,
+  );
 });
 
 /** Attaches made-up files, as a paste does. */
@@ -98,8 +109,10 @@ test('what cannot be sent stays open with its reason, and nothing is queued', as
   await using live = await LivePage.withMail();
   await write(live);
   await fill(live, { 'c-subject': 'Plans' });
+  await paste(live, 21);
+  assert.equal((await look(live)).error, 'Only the first 20 files were attached.');
   const cases: [to: string, files: number, refusal: string][] = [
-    ['', 20, 'Please say who this is going to.'],
+    ['', 0, 'Please say who this is going to.'],
     ['nobody', 0, '"nobody" is not an email address. Check it before sending.'],
     ['bo@x.org', 1, 'You can attach up to 20 files at a time.'],
   ];

@@ -134,7 +134,8 @@ export interface DraftOperations {
   /** Puts back what was thrown away last. */
   restoreDraft(accountId: number): { restored: boolean; id?: number | null };
 
-  pickAttachments(): { files: AttachmentChip[]; room: AttachmentRoom };
+  /** `picked` counts also those beyond what one message takes, which stay out. */
+  pickAttachments(): { files: AttachmentChip[]; picked: number; room: AttachmentRoom };
   /** Pages hand over the dropped files themselves; the bridge finds their paths. */
   attachDropped(paths: string[]): { files: AttachmentChip[] };
   attachPasted(items: PastedItem[]): { files: AttachmentChip[] };

@@ -22,7 +22,7 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
       buttonLabel: 'Attach',
       properties: ['openFile', 'multiSelections', 'dontAddToRecent'],
     });
-    return { files: attach.adopt(picked), room: attach.room() };
+    return { files: attach.adopt(picked), picked: picked.length, room: attach.room() };
   },
   attachDropped: (paths) => ({ files: attach.adopt(paths) }),
   attachPasted: (items) => ({ files: items.map(attach.adoptBytes) }),

@@ -1,9 +1,11 @@
 import type { AttachmentChip } from '../../../bridge/operations/drafts.ts';
 import { call } from '../../kit/call.ts';
 import { $, icon, make } from '../../kit/elements.ts';
+import { attempt } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { counted, MEGABYTE, niceSize } from '../../kit/words.ts';
 import { sayInComposer } from './notes.ts';
+import { isClipboardPicture } from './rich-text.ts';
 import { isUnderway, type Writing, writing } from './state.ts';
 
 /** What the main process takes into one message. */
@@ -74,7 +76,8 @@ export async function showAttachmentRoom(): Promise<void> {
 }
 
 async function roomLine(files: AttachmentChip[]): Promise<string> {
-  if (files.length > MOST_FILES) return `You can attach up to ${MOST_FILES} files at a time.`;
+  const tooMany = files.length - MOST_FILES;
+  if (tooMany > 0) return `Remove ${counted(tooMany, 'file')} to send this. A message takes ${MOST_FILES}.`;
   const room = await call(vtr.attachmentRoom(files.map(({ id }) => id))).catch(() => null);
   if (!room?.over) return '';
   const [bytes, wire] = [room.bytes, room.wire].map((size) => (size / MEGABYTE).toFixed(1));
@@ -82,9 +85,8 @@ async function roomLine(files: AttachmentChip[]): Promise<string> {
   return `These come to ${bytes} MB, which becomes ${wire} MB once encoded for email — over the ${limit} MB most servers accept. Send fewer, or a link instead.`;
 }
 
-/** A picture from the clipboard comes as "image.png", whatever it shows. */
 function pastedName(file: File, number: number, count: number, stamp: string): string {
-  if (file.name && file.name !== 'image.png') return file.name;
+  if (file.name && !isClipboardPicture(file)) return file.name;
   return count === 1 ? `pasted-${stamp}.png` : `pasted-${stamp}-${number}.png`;
 }
 
@@ -101,11 +103,20 @@ async function handOver(pasted: File[]): Promise<{ files: AttachmentChip[] }> {
 
 const sayNothingAttached = (): void => sayInComposer('That could not be attached.', 'err-box');
 
+/** The main process leaves the others out. */
+const sayOnlySome = (): void => sayInComposer(`Only the first ${MOST_FILES} files were attached.`, 'err-box');
+
+async function pickFiles(): Promise<void> {
+  const picking = call(vtr.pickAttachments());
+  if ((await addFiles(picking)) && (await picking).picked > MOST_FILES) sayOnlySome();
+}
+
 export async function attachPastedFiles(pasted: File[]): Promise<void> {
   const files = await addFiles(handOver(pasted));
   if (!files) return;
   const [first] = files;
   if (!first) sayNothingAttached();
+  else if (pasted.length > MOST_FILES) sayOnlySome();
   // They do not appear in the body.
   else sayInComposer(files.length === 1 ? `“${first.name}” was attached.` : `${files.length} files were attached.`);
 }
@@ -113,6 +124,7 @@ export async function attachPastedFiles(pasted: File[]): Promise<void> {
 async function attachDropped(dropped: File[]): Promise<void> {
   const files = await addFiles(call(vtr.attachDropped(dropped)));
   if (files?.length === 0) sayNothingAttached();
+  else if (files && dropped.length > MOST_FILES) sayOnlySome();
 }
 
 const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes('Files') ?? false;
@@ -140,4 +152,4 @@ dropZone.addEventListener('drop', (event) => {
 // Dropped anywhere else, a file would take the page's place.
 for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
 
-$('c-attach').addEventListener('click', () => addFiles(call(vtr.pickAttachments())));
+$('c-attach').addEventListener('click', () => attempt(pickFiles));

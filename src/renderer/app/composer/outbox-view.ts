@@ -143,7 +143,10 @@ export async function takeBack({ accountId, entryId, onTakenBack }: Sent): Promi
 export async function undoSend(what: Sent): Promise<void> {
   try {
     const tooLate = await takeBack(what);
-    if (tooLate && undoable === what) $('undo-text').textContent = tooLate;
+    if (!tooLate) return;
+    if (undoable === what) $('undo-text').textContent = tooLate;
+    // Pressed at the last moment: the bar has gone meanwhile, and the message would pass for taken back.
+    else wentWrong('Could not take that message back.', tooLate);
   } catch (failure) {
     wentWrong('Could not take that message back.', failure);
   }
