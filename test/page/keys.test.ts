@@ -140,6 +140,8 @@ test('the keyboard stays where the person works when what it was on goes away', 
   await live.press('Enter');
   await live.until(() => document.querySelectorAll('[data-action="undo-done"]').length === 2);
   await focus('[data-action="undo-done"]');
+  await live.press('Down');
+  await lands('.msg + .msg [data-action="undo-done"]');
   await live.press('Enter');
   await live.until(() => document.querySelectorAll('[data-action="undo-done"]').length === 1);
   await lands('[data-action="undo-done"]');

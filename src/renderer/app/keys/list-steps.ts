@@ -1,4 +1,5 @@
 import { $ } from '../../kit/elements.ts';
+import { firstTabStop } from '../../kit/tab-stops.ts';
 import { placesBeside } from '../open-conversation.ts';
 import { openThread } from '../reader/reader.ts';
 import { openId } from '../state.ts';
@@ -8,7 +9,8 @@ const listRows = (): HTMLElement[] => [...$('list').querySelectorAll<HTMLElement
 const focusedRow = (rows: HTMLElement[]): number => rows.findIndex((row) => row.contains(document.activeElement));
 
 function focusRow(row: HTMLElement): void {
-  row.focus({ preventScroll: true });
+  // What is done has no row to open, only a button to put it back.
+  firstTabStop(row)?.focus({ preventScroll: true });
   row.scrollIntoView({ block: 'nearest' });
 }
 

@@ -20,9 +20,10 @@ function hintFor(target: Element): Partial<ContextHint> {
   const link = outward('a[href]');
   // The links of a message lead nowhere by themselves: where they go stands beside.
   if (link) return { kind: 'link', url: link.dataset.url ?? link.getAttribute('href') };
-  const row = outward('.msg');
+  // A draft's row has no place among the messages: nothing in their menu would do anything.
+  const row = outward('.msg[data-index]');
   if (row) {
-    const index = Number(row.dataset.index ?? Number.NaN);
+    const index = Number(row.dataset.index);
     return { kind: 'message', index, inBin: deletesForGood(items[index]) };
   }
   const folder = outward('[data-folder]');
