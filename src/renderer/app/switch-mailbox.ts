@@ -97,5 +97,5 @@ export async function showAllMailboxes(): Promise<void> {
   paintAccounts();
   paintRail();
   await refreshList();
-  await refreshDraftCount();
+  await Promise.all([refreshOutbox(), refreshDraftCount()]);
 }

@@ -109,6 +109,8 @@ function paintRows(found: Row[], emptyText: string, searching = false): void {
   // What is typed into the search box decides whether a bin is on screen.
   paintBinLine();
   renderRows(rows, found.length > rows.length ? filteredAwayText() : emptyText, searching);
+  // Whatever changed the list may have changed how much is unread in them.
+  if (!unified()) refreshFolders().catch(() => {});
 }
 
 async function readSearch(query: string): Promise<() => void> {
@@ -161,8 +163,6 @@ async function readCourt(): Promise<() => void> {
       const courts = full.map((court) => `“${COURT_WORDS[court].title}”`).join(' and ');
       $('list-empty').append(make('p', 'fine', `${folderLabel(view.folder)} has mail under ${courts}.`));
     }
-    // Whatever changed the list may have changed how much is unread in them.
-    if (!unified()) refreshFolders().catch(() => {});
   };
 }
 

@@ -42,7 +42,7 @@ function reasonFor({ id, hasPassword, signIn }: MailboxRecord): string {
   }
   return provider
     ? `Its ${provider} sign-in cannot be read on this computer — sign in again. Y${STAY}`
-    : 'Its password cannot be read on this computer — either it was never kept here, or it was kept by a different Windows user.';
+    : 'Its password cannot be read on this computer — either it was never kept here, or it was kept by a different user of it.';
 }
 
 export function openThePasswordBox(id: number, email: string | undefined): void {
