@@ -46,6 +46,11 @@ test('away, each person is answered once, and no list, no program and nothing un
   imap.addFolder('Junk');
   deliver('junk@example.net', [], Date.now(), 'Junk');
   deliver('imported@example.net', [], Date.now() - 8 * DAY);
+  deliver('pest@example.net');
+  const pest = [{ field: 'from', op: 'address', value: 'pest@example.net' }];
+  mailbox.setRules([{ id: 'pest', when: pest, then: [{ action: 'move', folder: 'Junk' }] }]);
+  // Its rule has been met, and the server cannot be told yet.
+  imap.when(/^UID MOVE/, { refuse: 'Later' });
 
   // Two at once are one.
   await Promise.all([pass(), mailbox.autoSend(1)]);

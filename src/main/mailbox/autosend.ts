@@ -14,6 +14,7 @@ import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 import { droppedAttachmentsNote } from './prefill.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
+import { isBoundForBin } from './rules.ts';
 import type { SendRequest } from './send.ts';
 
 type Kind = keyof AutoSettings;
@@ -61,9 +62,10 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
   }
 
   const judge = judgeFor(mailbox, accountId, settings, now);
+  const isUnwanted = isBoundForBin(mailbox, accountId, now);
   const messages = newMail(mailbox, accountId, seen, MOST_MESSAGES);
   for (const message of messages) {
-    if (message.passedOver || message.outbound) continue;
+    if (message.passedOver || message.outbound || isUnwanted(message)) continue;
     const headers = await mailbox.headersOf(accountId, message);
     for (const kind of kinds) {
       const verdict = judge[kind](message, headers);

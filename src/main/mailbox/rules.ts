@@ -10,6 +10,7 @@ import {
   suggestRules,
 } from '@veltrane/desktop-core';
 import { messageOf } from '../log.ts';
+import { isSetAside } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 
@@ -179,6 +180,16 @@ const factsOf = (message: NewMessage) => ({
   preview: message.preview,
   listUnsubscribe: message.mailing_list ? (true as const) : null,
 });
+
+/** Tells the messages that a rule files in Trash or Junk. They may still lie where they came: the server is told later. */
+export function isBoundForBin(mailbox: Mailbox, accountId: number, now: number): (message: NewMessage) => boolean {
+  const enabled = mailbox.rules(accountId).filter((rule) => rule.enabled);
+  const liesAside = isSetAside(mailbox, accountId);
+  return (message) =>
+    planRules(enabled, factsOf(message), { now }).actions.some(
+      ({ folder }) => folder !== undefined && liesAside(folder),
+    );
+}
 
 /** Whether it did anything. A move is only written down: asking the server here would make every fetch wait for it. */
 function act(mailbox: Mailbox, accountId: number, threadId: string, planned: PlannedAction, now: number): boolean {
