@@ -48,6 +48,7 @@ export function setDone(
   threadId: string,
   done: boolean,
 ): { changed: boolean; threadId: string; done: boolean } {
+  if (!done) unmute(mailbox, accountId, threadId);
   return { changed: mailbox.store.setDone({ accountId, threadId, done }), threadId, done };
 }
 
@@ -57,7 +58,13 @@ export function snooze(
   threadId: string,
   until: number | null,
 ): { changed: boolean; until: number | null } {
+  if (until !== null) unmute(mailbox, accountId, threadId);
   return { changed: mailbox.store.snooze({ accountId, threadId, until }), until };
+}
+
+/** The person wants to see it again. Muted, it would be Done once more after the next fetch. */
+function unmute(mailbox: Mailbox, accountId: number, threadId: string): void {
+  if (mailbox.isMuted(accountId, threadId)) mailbox.setMuted(accountId, threadId, false);
 }
 
 export function recentlyDone(mailbox: Mailbox, accountId: number): DoneRow[] {

@@ -107,6 +107,17 @@ test('a reply in a muted conversation is Done before anybody counts it', async (
   await mailbox.sync(1);
   assert.equal(mailbox.store.threadCounts({ accountId: 1 }).yours, 1);
 
+  // Whoever asks for it again goes on seeing it.
+  mailbox.setMuted(1, threadId);
+  mailbox.snooze(1, threadId, Date.now() + 60_000);
+  await mailbox.sync(1);
+  assert.equal(mailbox.inbox(1).later, 1);
+  mailbox.snooze(1, threadId, null);
+  mailbox.setMuted(1, threadId);
+  mailbox.setDone(1, threadId, false);
+  await mailbox.sync(1);
+  assert.equal(mailbox.inbox(1).counts.yours, 1);
+
   mailbox.setAccountPref(1, 'muted', JSON.stringify(Array.from({ length: 2000 }, (_, id) => `t${id}`)));
   mailbox.setMuted(1, 't1');
   mailbox.setMuted(1, 'new');
