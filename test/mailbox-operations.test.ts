@@ -40,7 +40,11 @@ test('a page adds a mailbox, fetches it, sets it up and removes it', async () =>
   assert.deepEqual(await asked('setMuted(1, "<one@x>", "yes")'), { ok: true, data: { muted: false } });
 
   await program.run(({ frame }) => frame.store?.saveDraft({ accountId: 1, subject: 'unsent', sessionId: 'test' }));
+  await program.run(({ frame }) => {
+    if (frame.tray) frame.tray.setWaiting = (count) => void Reflect.set(globalThis, 'waiting', count);
+  });
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 1 } });
+  assert.equal(await program.run(() => Reflect.get(globalThis, 'waiting')), 0);
   assert.deepEqual(await asked('mailboxes()'), { ok: true, data: [] });
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 0 } });
 });

@@ -86,7 +86,8 @@ export function showSent(accountId: number): void {
   send('vtr:mail-arrived', { accountId, fetched: 0 });
 }
 
-function paintWaiting(): void {
+/** For whatever changes how many wait, and is no fetch. */
+export function paintWaiting(): void {
   const waiting = waitingEverywhere();
   frame.tray?.setWaiting(waiting);
   setBadge(frame.mainWindow, waiting);

@@ -21,13 +21,22 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
     renew: () => Promise.reject(new Error('not asked')),
     revoke: async ({ token }: { token: string }) => handedBack.push(token) > 1,
   };
-  const { mailbox, temporary } = testMailbox(t, { google });
+  const uninvited: number[] = [];
+  const { mailbox, temporary } = testMailbox(t, {
+    google,
+    onAbandoned: ({ eventId }) => uninvited.push(eventId),
+  });
   const { store } = mailbox;
   storeMail(store, 1, RAW);
   storeMail(store, 2, RAW);
   storeMail(store, 1, Buffer.from('Subject: Own\r\n\r\nUnmistakable words.'), 2);
   const queued = { messageId: '<out@example.org>', raw: 'Unmistakable words, unsent.', to: 'bob@example.org' };
-  store.queueSend({ accountId: 1, ...queued });
+  const undo = { sequence: null, when: null, answers: [] };
+  store.queueSend({
+    accountId: 1,
+    ...queued,
+    invite: { eventId: 7, sequence: 1, when: null, rescheduled: false, undo },
+  });
   store.addAlias({ accountId: 1, address: 'alias@example.org', name: '' });
   store.queueRuleAction({ accountId: 1, threadId: 't', action: 'move', target: 'A', byRule: 'r', now: 1 });
   store.recordAutoSend({ accountId: 1, kind: 'ooo', to: 'bob@example.org', at: 1 });
@@ -37,6 +46,7 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
   for (const name of [...ownNames(1), ...ownNames(12), 'rules' as const]) mailbox.setPref(name, 'value');
 
   assert.equal(mailbox.forget(1), true);
+  assert.deepEqual(uninvited, [7], 'its guests were never told');
   // A fetch that is still running must not bring anything back.
   mailbox.setAccountPref(1, 'rulesSeen', '5');
 

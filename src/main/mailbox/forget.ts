@@ -23,7 +23,10 @@ export function forget(mailbox: Mailbox, accountId: number): true {
   return true;
 }
 
-function deleteRows({ store }: Mailbox, accountId: number): void {
+function deleteRows(mailbox: Mailbox, accountId: number): void {
+  const { store } = mailbox;
+  // What still waits never leaves: the calendar must not count those guests as told.
+  for (const { id } of mailbox.outbox(accountId)) mailbox.cancelSend(accountId, id);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
   for (const name of Object.values(accountPrefs(accountId))) forgetPreference(store, name);
   store.sql("DELETE FROM secrets WHERE scope = 'app' AND name GLOB ?").run(aliasSignatureKey(accountId, '*'));
