@@ -8,11 +8,11 @@ test('people are suggested by when they were last in touch, never the person or 
   const { mailbox } = testMailbox(t);
   const { store } = mailbox;
   let uid = 0;
-  const mail = (fromAddr: string, to: string, daysAgo: number) => {
+  const mail = (fromAddr: string, to: string, daysAgo: number, folder = 'INBOX') => {
     uid += 1;
     store.putMessage({
       accountId: 1,
-      folder: 'INBOX',
+      folder,
       uidvalidity: 1,
       uid,
       fromAddr,
@@ -27,6 +27,8 @@ test('people are suggested by when they were last in touch, never the person or 
   for (const machine of ['no-reply', 'Do-Not-Reply', 'bounce', 'MAILER-DAEMON', 'postmaster', 'team-noreply']) {
     mail(`${machine}@a.test`, 'ann@example.org', 0);
   }
+  mail('Your Bank <pest@a.test>', 'ann@example.org', 0, 'Junk');
+  mail('old@a.test', 'ann@example.org', 300, 'Junk');
   mail('bounces@a.test', 'ann@example.org', 21);
   mail('tomorrow@a.test', 'ann@example.org', -9000);
   const [book] = store.contactBooks();

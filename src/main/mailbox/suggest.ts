@@ -10,6 +10,8 @@ interface Tally {
   count: number;
   last: number;
   inBook: boolean;
+  /** As it stands on the mail that this address sent. Empty: the person wrote to it, or keeps it in the book. */
+  onlyFrom: string[];
 }
 
 const USUAL_LIMIT = 8;
@@ -31,12 +33,31 @@ export function contacts(mailbox: Mailbox, accountId: number, prefix: string, li
   noteCorrespondents(people, mailbox, accountId);
   noteAddressBook(people, mailbox, needle);
   const now = Date.now();
-  return [...people.tallies]
+  const ranked = [...people.tallies]
     .filter(([, { display }]) => display.toLowerCase().includes(needle))
-    .map(([address, tally]) => ({ address, display: tally.display, score: scoreOf(tally, now) }))
-    .sort((one, other) => other.score - one.score)
-    .slice(0, Math.min(Math.max(limit || USUAL_LIMIT, 1), MOST))
-    .map(({ address, display }) => ({ address, display }));
+    .map(([address, tally]) => ({ address, tally, score: scoreOf(tally, now) }))
+    .sort((one, other) => other.score - one.score);
+  const isUnwanted = senderOfJunk(mailbox, accountId);
+  const most = Math.min(Math.max(limit || USUAL_LIMIT, 1), MOST);
+  const best: AddressSuggestion[] = [];
+  for (const { address, tally } of ranked) {
+    if (best.length === most) break;
+    if (!isUnwanted(tally)) best.push({ address, display: tally.display });
+  }
+  return best;
+}
+
+/** Tells who is known by nothing but mail in Junk. Asked of the best alone, since it reads their messages. */
+function senderOfJunk(mailbox: Mailbox, accountId: number): (tally: Tally) => boolean {
+  const junk = mailbox.folders(accountId).filter(({ kind }) => kind === 'junk');
+  const elsewhere = mailbox.store.sql(`
+    SELECT 1 FROM messages INDEXED BY messages_people
+    WHERE account_id = ? AND from_addr = ? AND folder NOT IN (SELECT value FROM json_each(?)) LIMIT 1`);
+  const names = JSON.stringify(junk.map(({ name }) => name));
+  return ({ onlyFrom }) =>
+    junk.length > 0 &&
+    onlyFrom.length > 0 &&
+    onlyFrom.every((written) => elsewhere.get(accountId, written, names) === undefined);
 }
 
 function scoreOf({ count, last, inBook }: Tally, now: number): number {
@@ -56,7 +77,7 @@ class People {
     const display = written.trim();
     const address = bareAddress(display);
     if (!address.includes('@') || this.#own.has(address) || isMachine(address)) return null;
-    const tally = this.tallies.get(address) ?? { display, count: 0, last: 0, inBook: false };
+    const tally = this.tallies.get(address) ?? { display, count: 0, last: 0, inBook: false, onlyFrom: [] };
     tally.count += count;
     tally.last = Math.max(tally.last, date ?? 0);
     if (!tally.display.includes('<') && display.includes('<')) tally.display = display;
@@ -80,7 +101,7 @@ function noteCorrespondents(people: People, { store }: Mailbox, accountId: numbe
       SELECT from_addr, COUNT(*) AS count, ${LAST} FROM messages
       WHERE account_id = @accountId AND from_addr <> '' GROUP BY from_addr`)
     .all(asked) as { from_addr: string; count: number; last: number | null }[];
-  for (const { from_addr, count, last } of senders) people.note(from_addr, last, count);
+  for (const { from_addr, count, last } of senders) people.note(from_addr, last, count)?.onlyFrom.push(from_addr);
 
   // By sender and not by the stored direction, so that mail sent from any of the person's addresses counts.
   const recipients = store.sql(`
@@ -95,7 +116,8 @@ function noteCorrespondents(people: People, { store }: Mailbox, accountId: numbe
     }[];
     for (const { to_addrs, cc_addrs, count, last } of groups) {
       for (const address of [...splitAddresses(to_addrs), ...splitAddresses(cc_addrs)]) {
-        people.note(address, last, count);
+        const tally = people.note(address, last, count);
+        if (tally) tally.onlyFrom = [];
       }
     }
   }
@@ -106,7 +128,7 @@ function noteAddressBook(people: People, { store }: Mailbox, needle: string): vo
     for (const { kind, value } of person.fields) {
       if (kind !== 'email' || value === '') continue;
       const tally = people.note(fromHeader(value, person.display_name), 0, 0);
-      if (tally) tally.inBook = true;
+      if (tally) Object.assign(tally, { inBook: true, onlyFrom: [] });
     }
   }
 }
