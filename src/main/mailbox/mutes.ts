@@ -5,13 +5,23 @@ import type { Mailbox } from './index.ts';
 const MOST_MUTED = 2000;
 
 export function muted(mailbox: Mailbox, accountId: number): Set<string> {
+  const ids = idsIn(mailbox.accountPref(accountId, 'muted'));
+  return new Set(ids.map((threadId) => mailbox.store.presentThread({ accountId, threadId })));
+}
+
+function idsIn(stored: string | null): string[] {
   try {
-    const list: unknown = JSON.parse(mailbox.accountPref(accountId, 'muted') || '[]');
-    const ids = Array.isArray(list) ? list.map(String) : [];
-    return new Set(ids.map((threadId) => mailbox.store.presentThread({ accountId, threadId })));
+    const list: unknown = JSON.parse(stored || '[]');
+    return Array.isArray(list) ? list.map(String) : [];
   } catch {
-    return new Set();
+    return [];
   }
+}
+
+/** What another computer muted joins what was muted here. */
+export function withMuted(mailbox: Mailbox, accountId: number, brought: string): string {
+  const all = new Set([...idsIn(brought), ...mailbox.muted(accountId)]);
+  return JSON.stringify([...all].slice(-MOST_MUTED));
 }
 
 export function isMuted(mailbox: Mailbox, accountId: number, threadId: string): boolean {

@@ -23,5 +23,8 @@ test('a setup file brings settings, and neither starts nor redirects mail that t
   const stranger = { fwdTo: 'thief@x.test', oooMessage: 'Buy now', oooTo: '2099-01-01', signature: 'Bob' };
   assert.equal(mailbox.applyMailboxSettings(1, stranger).applied, 1);
   assert.deepEqual(mailbox.mailboxSettings(1), { ...carried, signature: 'Bob' });
+  mailbox.setMuted(1, 'since');
+  mailbox.applyMailboxSettings(1, { muted: '["then"]' });
+  assert.deepEqual([...mailbox.muted(1)], ['then', 'since']);
   assert.deepEqual(mailbox.applyMailboxSettings(1, ['x']), { applied: 0, keptOff: [] });
 });

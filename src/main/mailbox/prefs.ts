@@ -1,6 +1,7 @@
 import type { PreferenceName } from '../../bridge/operations/preferences.ts';
 import { accountOf } from './config.ts';
 import type { Mailbox } from './index.ts';
+import { withMuted } from './mutes.ts';
 import { readPreference, writePreference } from './unsealed.ts';
 
 /**
@@ -85,7 +86,7 @@ export function applyMailboxSettings(mailbox: Mailbox, accountId: number, values
       if (/^(?:1|true|on)$/i.test(value)) answer.keptOff.push(name);
       continue;
     }
-    mailbox.setAccountPref(accountId, name, value);
+    mailbox.setAccountPref(accountId, name, name === 'muted' ? withMuted(mailbox, accountId, value) : value);
     answer.applied += 1;
   }
   return answer;
