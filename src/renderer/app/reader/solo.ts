@@ -47,5 +47,5 @@ async function rowOf(threadId: string): Promise<Row | undefined> {
 function keepNoticesInSight(): void {
   $('sync-line').textContent = '';
   $('account-line').after($('sync-line'));
-  $('mail').before($('sync-alert'));
+  $('mail').before($('sync-alert'), $('draft-note'));
 }
