@@ -170,20 +170,25 @@ test('in All mailboxes every row acts in its own mailbox', async () => {
 
 test('mail dragged to a folder goes there on the server and is still here', async () => {
   await using live = await LivePage.withMail();
-  await live.run(() => {
-    const dataTransfer = new DataTransfer();
-    const drag = (target: Element | null | undefined, type: string) =>
-      target?.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
-    const row = document.querySelector('#list .msg');
-    const folder = document.querySelector('[data-folder="Clients"]');
-    drag(row, 'dragstart');
-    drag(folder, 'dragover');
-    drag(folder, 'drop');
-    drag(row, 'dragend');
-  });
+  const drag = () =>
+    live.run((_page, subject) => {
+      const dataTransfer = new DataTransfer();
+      const drag = (target: Element | null | undefined, type: string) =>
+        target?.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+      const rows = [...document.querySelectorAll('#list .msg')];
+      const row = rows.find(({ textContent }) => textContent.includes(subject));
+      const folder = document.querySelector('[data-folder="Clients"]');
+      drag(row, 'dragstart');
+      drag(folder, 'dragover');
+      drag(folder, 'drop');
+      drag(row, 'dragend');
+    }, HARBOUR);
+  await drag();
   await says(live, '1 moved to Clients.');
   assert.ok(onServer(live, 'Clients').includes(HARBOUR));
   await live.until(({ items }, subject) => items.some((row) => row.subject === subject), HARBOUR);
+  await drag();
+  await says(live, 'Nothing was moved.');
 });
 
 test('mail that was deleted on the phone leaves the list, is found as gone, and only goes from here for good', async () => {

@@ -150,6 +150,10 @@ dropZone.addEventListener('drop', (event) => {
 });
 
 // Dropped anywhere else, a file would take the page's place.
-for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
+addEventListener('drop', (event) => event.preventDefault());
+addEventListener('dragover', (event) => {
+  if (!event.defaultPrevented && event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  event.preventDefault();
+});
 
 $('c-attach').addEventListener('click', () => attempt(pickFiles));

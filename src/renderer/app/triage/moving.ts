@@ -98,13 +98,13 @@ async function moveConversations(keys: string[], folder: string): Promise<void> 
   const closeReaderIfGone = watchReader();
   const touched = new Set<number>();
   let moved = 0;
-  await forEachConversation(keys, `Could not move that to ${label}.`, async (account, threadId) => {
+  const asked = await forEachConversation(keys, `Could not move that to ${label}.`, async (account, threadId) => {
     const answer = await call(vtr.moveThread(account, threadId, folder));
     if (answer.moved === 0) return;
     moved += 1;
     touched.add(account);
   });
-  if (moved > 0) said(`${moved} moved to ${label}.`);
+  if (asked > 0) sayMoved(moved, `${moved} moved to ${label}.`);
   await refreshList().catch(() => {});
   closeReaderIfGone();
   if (moved > 0) void fetchTheRest([...touched]);
