@@ -139,10 +139,10 @@ function makeControls(): RowControls {
 }
 
 /** What changes without the row being another one. */
-function dressRow(element: HTMLElement, row: Row, index: number, { who, subject, when }: RowFace): void {
+function dressRow(element: HTMLElement, row: Row, index: number, { who, subject, when, mailbox }: RowFace): void {
   element.className = row.unread ? 'msg unread' : 'msg';
   element.role = 'article';
-  element.ariaLabel = `${row.unread ? 'Unread: ' : ''}${who}, ${subject}, ${when}`;
+  element.ariaLabel = `${row.unread ? 'Unread: ' : ''}${who}, ${subject}, ${when}${mailbox ? `, ${mailbox.tag}` : ''}`;
   element.tabIndex = 0;
   element.dataset.index = String(index);
   element.draggable = !unified() && localView === null && row.threadId !== '';
