@@ -231,3 +231,23 @@ test('an invitation is answered from its card, and a window of its own finds wha
     ),
   );
 });
+
+test('a letter of one endless line in two directions opens at once, and is copied as it was written', async () => {
+  await using live = await LivePage.withMail();
+  const mixed = 'aא'.repeat(160_000);
+  await arrive(live, 'bob@b.example', 'Endless', `<p>${mixed}`, 'Content-Type: text/html; charset=utf-8\r\n');
+  await live.read('Endless');
+  await live.until(
+    (_page, length) => document.querySelector('.read-body')?.textContent.length === length,
+    mixed.length,
+  );
+
+  const lines = `First\n\n> quoted\n>\n\n${'Some words. '.repeat(300)}\nLast`;
+  await arrive(live, 'bob@b.example', 'Lines', lines.replaceAll('\n', '\r\n'));
+  await live.read('Lines');
+  const copied = await live.run(() => {
+    getSelection()?.selectAllChildren(document.querySelector('.read-body') ?? document.body);
+    return String(getSelection());
+  });
+  assert.equal(copied, lines);
+});

@@ -87,6 +87,15 @@ test('pictures are held back by number or named by content id', () => {
   assert.deepEqual([clean.inline, clean.blocked], [['logo@a'], 1]);
 });
 
+test('cells of a few kilobytes never span a table that no memory holds', () => {
+  const { nodes } = sanitiseHtml(`<table>${'<tr><td colspan=1000 rowspan=1000>a'.repeat(2)}<tr><td colspan=2>b`);
+  assert.equal(outline(nodes), 'table(tbody(tr(td(a))tr(td(a))tr(td{colspan=2}(b))))');
+  assert.match(
+    outline(sanitiseHtml(`<table>${'<tr><td colspan=12>a'.repeat(2000)}`).nodes),
+    /td\{colspan=12\}\(a\)\)\)\)$/,
+  );
+});
+
 test('no megabyte of HTML hangs or overflows, and its words are kept', () => {
   const repeated = (part: (index: number) => string, times: number) => Array.from({ length: times }, (_, i) => part(i));
   const cases: [name: string, html: string[]][] = [

@@ -15,6 +15,8 @@ type Element = DefaultTreeAdapterTypes.Element;
 
 interface Found extends Omit<SanitisedHtml, 'inline'> {
   inline: Set<string>;
+  /** Places in tables that one cell holds beside others. */
+  spanned: number;
 }
 
 /** One list of the parsed tree that is being copied, and where its copies go. */
@@ -30,6 +32,8 @@ const MAX_LEVELS = 64;
 
 /** Cells that span more than this make a browser's table layout crawl. */
 const MAX_SPAN = 1000;
+/** All cells of a message together. A few kilobytes that ask for more would end the page: it runs out of memory. */
+const MAX_SPANNED = 50_000;
 
 /** Pixels. The page takes a picture's size as a hint and keeps it within the pane. */
 const MAX_PICTURE_SIDE = 10_000;
@@ -45,7 +49,7 @@ export function sanitiseHtml(html: string): SanitisedHtml {
 }
 
 function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml {
-  const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set() };
+  const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set(), spanned: 0 };
   const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1 }];
   for (let walk = walks.at(-1); walk !== undefined; walk = walks.at(-1)) {
     const node = walk.from[walk.next];
@@ -57,7 +61,8 @@ function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml
       if (inside !== null) walks.push(inside);
     }
   }
-  return { ...found, inline: [...found.inline] };
+  const { nodes, images, blocked, inline } = found;
+  return { nodes, images, blocked, inline: [...inline] };
 }
 
 /** Copies one element if it may pass, and answers where its content is to go; null when the content stays out. */
@@ -81,7 +86,7 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
   if (!allowed) found.blocked += 1;
   if (!allowed && !REPLACED_BY_DIV.has(tag)) return inPlace;
 
-  const copy = { tag: allowed ? tag : 'div', attrs: allowed ? allowedAttributes(element) : {}, children: [] };
+  const copy = { tag: allowed ? tag : 'div', attrs: allowed ? allowedAttributes(element, found) : {}, children: [] };
   if (level < MAX_LEVELS || EMPTY_TAGS.has(tag)) {
     to.push(copy);
     return { from: element.childNodes, next: 0, to: copy.children, level: level + 1 };
@@ -109,14 +114,18 @@ function attribute(element: Element, name: string): string {
   return element.attrs.find((each) => each.name === name)?.value ?? '';
 }
 
-function allowedAttributes(element: Element): Record<string, string | number> {
+function allowedAttributes(element: Element, found: Found): Record<string, string | number> {
   if (element.tagName === 'a') {
     const written = attribute(element, 'href').trim();
     const url = webAddress(written);
     return url === null ? {} : { href: spelled(url, written) };
   }
-  if (element.tagName === 'td' || element.tagName === 'th') return numbers(element, ['colspan', 'rowspan'], MAX_SPAN);
-  return {};
+  if (element.tagName !== 'td' && element.tagName !== 'th') return {};
+  const spans = numbers(element, ['colspan', 'rowspan'], MAX_SPAN);
+  const spanned = found.spanned + (spans.colspan ?? 1) * (spans.rowspan ?? 1) - 1;
+  if (spanned > MAX_SPANNED) return {};
+  found.spanned = spanned;
+  return spans;
 }
 
 /** Those of the named attributes that hold a whole number from 1 to `most`. */

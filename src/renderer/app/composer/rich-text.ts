@@ -1,5 +1,6 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
 import { make } from '../../kit/elements.ts';
+import { blocksOf, MOST_IN_A_BLOCK } from '../../kit/long-text.ts';
 import { withSpacesKept } from './written-text.ts';
 
 // The words live in the editable element alone. Formatting goes through the browser's own editing commands, which keep
@@ -290,11 +291,13 @@ function fromPrefill(text: string | null | undefined): DocumentFragment {
     }
     if (!quote) {
       quote = make('blockquote');
-      quote.dir = 'auto';
       content.append(quote);
     }
-    quote.append(lineElement(line.replace(/^>\s?/, '')));
+    const words = line.replace(/^>\s?/, '');
+    quote.append(...(words.length > MOST_IN_A_BLOCK ? blocksOf(words) : [words]).map(lineElement));
   }
+  // Last: set before, every line that is added would make the engine look through the letters anew.
+  for (const each of content.querySelectorAll('blockquote')) each.dir = 'auto';
   return content;
 }
 

@@ -3,6 +3,7 @@ import type { PreviewAnswer } from '../../../bridge/operations/files.ts';
 import { call } from '../../kit/call.ts';
 import { icon, make, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
+import { blocksOf } from '../../kit/long-text.ts';
 import { counted } from '../../kit/words.ts';
 import type { ReadMessage } from './read-message.ts';
 
@@ -95,7 +96,10 @@ function previewOf(shown: Exclude<PreviewAnswer, { kind: 'pdf' }>, filename: str
     }
     case 'text': {
       const rest = make('p', 'fine', 'Showing the beginning of this file. Save it to read the rest.');
-      return [make('pre', '', shown.text), ...(shown.truncated ? [rest] : [])];
+      return [
+        make('pre', '', ...blocksOf(shown.text).map((block) => make('div', '', block))),
+        ...(shown.truncated ? [rest] : []),
+      ];
     }
     case 'none':
       return [make('p', 'fine', shown.reason || 'This kind of file is not shown here.')];

@@ -87,20 +87,25 @@ function recipientLine(label: string, addresses: string[], { accountId }: ReadMe
 }
 
 function bodyOf(opened: OpenedMessage, message: ReadMessage): HTMLElement {
-  const { rich, links } = opened;
   const body = make('div', 'read-body');
-  // Each in its own direction, whichever way the page around it is written.
+  fillBody(body, opened, message);
+  // Each in its own direction, whichever way the page around it is written. Set before, every piece that is added would
+  // make the engine look through the letters anew.
   body.dir = 'auto';
+  return body;
+}
+
+function fillBody(body: HTMLElement, opened: OpenedMessage, message: ReadMessage): void {
+  const { rich, links } = opened;
   if (rich && showsSomething(rich.nodes)) {
     body.classList.add('rich');
     if (rich.imageCount > 0) body.append(imageBar(rich, message));
     buildRich(body, rich.nodes, message);
-    return body;
+    return;
   }
   const { text, preview } = bodyToShow(opened);
   body.classList.toggle('read-body-preview', preview);
   fillPlainBody(body, text, links);
-  return body;
 }
 
 /** The words of a plain body, and whether they are only the first few that were kept with the heading. */

@@ -1,5 +1,6 @@
 import type { LinkCheck } from '../../../bridge/operations/reading.ts';
 import { make } from '../../kit/elements.ts';
+import { blocksOf, ENOUGH_FOR_A_BLOCK } from '../../kit/long-text.ts';
 import { mailLink } from './mail-link.ts';
 
 const MAY_BE_LINK = /\b(?:https?:\/\/|mailto:)[^\s<>"“”«»]+/gi;
@@ -10,7 +11,7 @@ const MOST_BEHIND = 8;
 export function fillPlainBody(body: HTMLElement, text: string, links: LinkCheck[]): void {
   const addresses = new Set(links.map(({ href }) => href));
   for (const passage of passagesOf(text)) {
-    const words = isQuoted(passage) ? make('span', 'quoted') : document.createDocumentFragment();
+    const words = make('div', isQuoted(passage) ? 'quoted' : '');
     addWithLinks(words, passage, addresses);
     body.append(words);
   }
@@ -18,15 +19,17 @@ export function fillPlainBody(body: HTMLElement, text: string, links: LinkCheck[
 
 const isQuoted = (text: string): boolean => text.startsWith('>');
 
-/** Neighbouring lines that are all quoted, or all not. */
-function passagesOf(text: string): string[] {
-  const passages: string[] = [];
-  for (const line of text.split(/(?<=\n)/)) {
-    const last = passages.pop() ?? '';
-    if (last && isQuoted(last) !== isQuoted(line)) passages.push(last, line);
-    else passages.push(last + line);
+/** Neighbouring lines that are all quoted, or all not, no more than a block should hold. */
+function* passagesOf(text: string): Generator<string> {
+  let passage = '';
+  for (const line of text.split(/(?<=\n)/).flatMap(blocksOf)) {
+    if (passage && (isQuoted(passage) !== isQuoted(line) || passage.length >= ENOUGH_FOR_A_BLOCK)) {
+      yield passage;
+      passage = '';
+    }
+    passage += line;
   }
-  return passages;
+  if (passage) yield passage;
 }
 
 function addWithLinks(into: ParentNode, text: string, addresses: ReadonlySet<string>): void {
