@@ -72,6 +72,7 @@ async function buildMain(folder: string, website: string | undefined): Promise<v
       entry: join(SOURCES, 'main/entry.ts'),
       // What is loaded by name: threads that read long messages, the store's own, check runs, and what the stand-in puts into pages.
       'body-thread': join(SOURCES, 'sync/body-thread.ts'),
+      'invitation-thread': join(SOURCES, 'main/mailbox/invitation-thread.ts'),
       'opening-thread': join(SOURCES, 'main/mailbox/opening-thread.ts'),
       'store-thread': join(ROOT, 'packages/desktop-core/src/store/store-thread.ts'),
       'check/index': join(SOURCES, 'main/check/index.ts'),

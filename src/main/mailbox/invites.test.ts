@@ -74,3 +74,16 @@ test('what cannot be answered is refused before anything is kept or sent', async
   }
   assert.deepEqual(mailbox.outbox(1), []);
 });
+
+test('a meeting with 30,000 others in its file is read while the windows go on', async (t) => {
+  const { mailbox } = testMailbox(t);
+  const lines = invitation();
+  const others = Array.from({ length: 30_000 }, (_, index) =>
+    ['BEGIN:VEVENT', `UID:${index}`, 'DTSTART:20260902T100000Z', 'RRULE:FREQ=DAILY', 'END:VEVENT'].join('\r\n'),
+  );
+  lines.splice(lines.indexOf('END:VCALENDAR'), 0, ...others);
+  const key = await keep(mailbox, { lines });
+  const started = process.threadCpuUsage();
+  assert.equal((await mailbox.invite(1, key))?.summary, 'Lunch');
+  assert.ok(process.threadCpuUsage(started).user < 300_000);
+});

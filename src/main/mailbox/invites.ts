@@ -1,3 +1,4 @@
+import { extname } from 'node:path';
 import {
   bareAddress,
   describeRecurrence,
@@ -10,6 +11,7 @@ import {
 import type { Identity } from '../../bridge/operations/identities.ts';
 import type { MessageInvitation } from '../../bridge/operations/invitations.ts';
 import { calendarText } from '../../sync/body.ts';
+import { ReadingThreads } from '../../sync/reading-threads.ts';
 import { refused } from '../../sync/refusals.ts';
 import type { Mailbox } from './index.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
@@ -39,9 +41,17 @@ export async function invite(
   return { ...invitation, when: inviteWhen(invitation), repeatText: describeRecurrence(rrule, start) };
 }
 
-function invitationIn(message: ParsedMessage): ParsedInvite | null {
+/** Letters that are read within some 20 ms. An honest invitation has a few thousand. */
+const LONG_CALENDAR = 50_000;
+
+/** The built program holds this file's thread beside itself, as JavaScript. */
+const THREAD = new URL(`./invitation-thread${extname(import.meta.url)}`, import.meta.url);
+const threads = new ReadingThreads<string, ParsedInvite>(THREAD, { count: 1, youngMb: 8 });
+
+async function invitationIn(message: ParsedMessage): Promise<ParsedInvite | null> {
   const calendar = calendarText(message);
-  return calendar === null ? null : parseInvite(calendar);
+  if (calendar === null) return null;
+  return calendar.length > LONG_CALENDAR ? threads.ask(calendar) : parseInvite(calendar);
 }
 
 /**
