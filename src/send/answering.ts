@@ -1,4 +1,4 @@
-import { addressList, addressOf, type Ms } from '@veltrane/desktop-core';
+import { addressList, addressOf, cut, type Ms } from '@veltrane/desktop-core';
 
 /** The message being answered: a parsed one by the first names, or a stored row by the second. */
 export interface AnsweredMessage {
@@ -63,7 +63,7 @@ export function forwardSubject(subject: string | null | undefined): string {
 
 function prefixed(subject: string | null | undefined, prefix: string, had: RegExp): string {
   const trimmed = (subject ?? '').trim();
-  return had.test(trimmed) ? trimmed : prefix + (trimmed || '(no subject)');
+  return cut(had.test(trimmed) ? trimmed : prefix + (trimmed || '(no subject)'));
 }
 
 /** As lists write dates: nobody counts the seconds of a letter. */

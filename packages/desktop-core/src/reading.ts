@@ -6,5 +6,6 @@ export * from './content/message-text.ts';
 export * from './content/plain-text.ts';
 export * from './content/sanitise.ts';
 export * from './content/secured.ts';
+export { cut } from './cut.ts';
 export * from './icalendar/read.ts';
 export * from './outside-hosts.ts';

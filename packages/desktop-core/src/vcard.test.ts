@@ -196,3 +196,9 @@ test('a file in the charset of its country is readable', () => {
   assert.equal(read(vcardText(Buffer.from(text, 'latin1'))).fullName, 'Анна');
   assert.equal(read(vcardText(Buffer.from('\ufeffBEGIN:VCARD\nFN:Zoë\n', 'utf16le'))).fullName, 'Zoë');
 });
+
+test('a name without end is cut where people look at it, and goes out whole', () => {
+  const text = card('VERSION:3.0', `FN:Ann${' and Bob'.repeat(1000)}`, `TITLE:${'x'.repeat(9000)}`);
+  assert.deepEqual([read(text).fullName.length, read(text).title?.length], [1000, 1000]);
+  assert.match(roundTrip(text), /^FN:Ann(?: and Bob){1000}\r\n(?:.*\r\n)*TITLE:x{9000}\r$/m);
+});

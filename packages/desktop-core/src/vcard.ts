@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { cut } from './cut.ts';
 import type { ContactField, ContactRow } from './records.ts';
 import type { PutContact } from './store/contacts.ts';
 import { components, escapeText, type Property, readCards, unescapeText, writeProperty } from './vcard-lines.ts';
@@ -80,7 +81,7 @@ function plain(key: string, value: string, parameters: string[] = []): Property 
 }
 
 function readText(properties: Property[], key: string): string | null {
-  return unescapeText(properties.find((property) => property.key === key)?.value ?? '') || null;
+  return cut(unescapeText(properties.find((property) => property.key === key)?.value ?? '')) || null;
 }
 
 function readNote(properties: Property[]): string | null {
@@ -91,12 +92,12 @@ function readNote(properties: Property[]): string | null {
 /** The company. The departments after it stay in the card. */
 function readOrganisation(properties: Property[]): string | null {
   const units = components(properties.find(({ key }) => key === 'ORG')?.value ?? '').map(unescapeText);
-  return units.find((unit) => unit !== '') ?? null;
+  return cut(units.find((unit) => unit !== '') ?? '') || null;
 }
 
 function readName(properties: Property[]): { first: string | null; last: string | null; others: string[] } {
   const [last = '', first = '', ...others] = components(properties.find(({ key }) => key === 'N')?.value ?? '');
-  return { first: unescapeText(first) || null, last: unescapeText(last) || null, others };
+  return { first: cut(unescapeText(first)) || null, last: cut(unescapeText(last)) || null, others };
 }
 
 /** Version 3.0 asks for an N in every card, even for somebody known by one name alone. */
@@ -117,7 +118,7 @@ function readFields(properties: Property[]): CardField[] {
   return properties.flatMap((property) => {
     const kind = KINDS.get(property.key);
     if (!kind) return [];
-    const value = readValue(kind, property.value);
+    const value = cut(readValue(kind, property.value));
     if (value === '') return [];
     const labelProperty = labels.get(property.group?.toLowerCase() ?? null) ?? null;
     const given = unescapeText(labelProperty?.value ?? '').replace(TRANSLATED_LABEL, '$1');

@@ -1,4 +1,4 @@
-import { type MessageBrief, type MessageRow, oneOfEach, splitAddresses } from '@veltrane/desktop-core';
+import { cut, type MessageBrief, type MessageRow, oneOfEach, splitAddresses } from '@veltrane/desktop-core';
 import type { MessageSummary, OpenedMessage } from '../../bridge/operations/reading.ts';
 import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import { isSeen, parseFlags } from './flags.ts';
@@ -16,8 +16,8 @@ export function rowToSummary(row: MessageBrief): MessageSummary {
     folder,
     uidvalidity,
     uid,
-    subject: row.subject || '(no subject)',
-    from: row.from_addr || 'unknown sender',
+    subject: cut(row.subject || '(no subject)'),
+    from: cut(row.from_addr || 'unknown sender'),
     date: row.date_utc || null,
     unread: !isSeen(parseFlags(row.flags)),
     to: splitAddresses(row.to_addrs),

@@ -2,6 +2,7 @@ import type { ContactField } from '@veltrane/desktop-core/records';
 import type { AddressBookOperations } from '../../bridge/operations/address-book.ts';
 import { call } from '../kit/call.ts';
 import { $, avatar, make, textButton } from '../kit/elements.ts';
+import { blocksOf } from '../kit/long-text.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { markPickedPerson, refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
@@ -50,7 +51,7 @@ function cardOf(person: Person): HTMLElement[] {
   return [
     head,
     ...(fields.length > 0 ? [ways] : []),
-    ...(note ? [make('p', 'person-note', note)] : []),
+    ...(note ? [make('div', 'person-note', ...blocksOf(note).map((block) => make('div', '', block)))] : []),
     make('div', 'button-row', edit, groupAdder(person)),
     ...(person.groups.length > 0 ? [make('p', 'fine', `In ${person.groups.map(({ name }) => name).join(', ')}.`)] : []),
   ];

@@ -1,3 +1,4 @@
+import { cut } from '../cut.ts';
 import type { Ms, ParsedEvent } from '../records.ts';
 import { readRule } from '../recurrence.ts';
 import { messageOf } from '../refusal.ts';
@@ -101,6 +102,3 @@ const LONGEST_NAME = 120;
 /** A stranger's text on one line. */
 export const tidy = (text: string, most = LONGEST_NAME): string =>
   cut(text.replace(/[\s\x00-\x1F\x7F]+/g, ' ').trim(), most);
-
-/** Half a character at the end would come back from the store as another one. */
-const cut = (text: string, most: number): string => text.slice(0, most).replace(/[\uD800-\uDBFF]$/, '');

@@ -1,3 +1,4 @@
+import { cut } from '../cut.ts';
 import type { Ms, ParsedEvent, ParsedInvite, ParsedWhen } from '../records.ts';
 import { clockMs, DAY_MS, partsOf, readWall, resolveClock, wallOf, type ZoneParts, zonePartsAt } from '../zones.ts';
 import { type Component, type Property, property, readComponents, textOf } from './lines.ts';
@@ -129,8 +130,8 @@ function readEvent(event: Component, zones: ZoneBook, of?: ParsedEvent): ParsedE
     uid: textOf(event, 'UID'),
     sequence: Number.parseInt(textOf(event, 'SEQUENCE'), 10) || 0,
     versioned: /^\s*\d/.test(textOf(event, 'SEQUENCE')),
-    summary: textOf(event, 'SUMMARY'),
-    location: textOf(event, 'LOCATION'),
+    summary: cut(textOf(event, 'SUMMARY')),
+    location: cut(textOf(event, 'LOCATION')),
     description: textOf(event, 'DESCRIPTION'),
     start: start.when,
     end: inZoneOf(start.when, published.when),

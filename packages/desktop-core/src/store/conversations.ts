@@ -1,4 +1,5 @@
 import { senderSortKey } from '../addresses.ts';
+import { LONGEST_SHOWN } from '../cut.ts';
 import type { Hash, Ms } from '../records.ts';
 import { GONE } from './absent.ts';
 import { accountRow } from './accounts.ts';
@@ -22,9 +23,6 @@ export const EVERYWHERE_KEPT = '-';
 export const inFolder = (folder: string) => `/${folder}`;
 
 export type Court = 'yours' | 'theirs' | 'none';
-
-/** Characters of a sender, a subject or a title that lists look at. One message can bring a megabyte of each. */
-export const LONGEST_SHOWN = 1000;
 
 interface ListedMessage {
   folder: string;

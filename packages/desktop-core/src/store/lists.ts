@@ -1,6 +1,7 @@
+import { LONGEST_SHOWN } from '../cut.ts';
 import { faultKind } from '../file-faults.ts';
 import type { CourtCounts, DoneRow, Ms, ThreadRow } from '../records.ts';
-import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, LONGEST_SHOWN, leaveOut, settle } from './conversations.ts';
+import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, leaveOut, settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import { BRIEF, type MessageBrief } from './messages.ts';

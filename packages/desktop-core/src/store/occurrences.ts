@@ -1,3 +1,4 @@
+import { LONGEST_SHOWN } from '../cut.ts';
 import type { EventRow, Ms, Occurrence } from '../records.ts';
 import {
   dayOf,
@@ -10,7 +11,6 @@ import {
   repeatDays,
 } from '../recurrence.ts';
 import { clockMs, DAY_MS, localZone, readWall, resolveClock, zonePartsAt } from '../zones.ts';
-import { LONGEST_SHOWN } from './conversations.ts';
 import type { Store } from './index.ts';
 
 /** More than anybody looks at: two and a half years of a daily event. */
