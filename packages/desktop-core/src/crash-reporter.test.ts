@@ -37,4 +37,8 @@ test('whatever was thrown gives one report, also when the writer fails', (t) => 
   locked = false;
   assert.equal(reporter.discardAll(), true);
   assert.deepEqual(reporter.pending(), []);
+
+  for (let tick = 0; tick < 1000; tick += 1) reporter.record('again', { where: 'main' });
+  reporter.record('the end', { where: 'main', fatal: true });
+  assert.deepEqual([reporter.pending().length, reporter.pending().at(-1)?.message], [201, 'the end']);
 });

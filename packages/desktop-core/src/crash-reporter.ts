@@ -24,6 +24,9 @@ export interface CrashReporterOptions {
   sender?: unknown;
 }
 
+/** What fails again with every tick would fill the disk, and the first reports tell why. A crash is always kept. */
+const MOST_REPORTS = 200;
+
 /** Keeps what went wrong on this computer. Nothing is ever sent. */
 export class CrashReporter {
   readonly #options: CrashReporterOptions;
@@ -36,6 +39,7 @@ export class CrashReporter {
 
   /** Never throws, whatever was thrown: it runs where a further failure would end the program. */
   record(failure: unknown, o: { where: string; fatal?: boolean }): void {
+    if (this.#held.length >= MOST_REPORTS && !o.fatal) return;
     const report: CrashReport = {
       id: randomUUID(),
       at: Date.now(),

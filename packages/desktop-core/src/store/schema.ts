@@ -465,6 +465,12 @@ const ROOM_TAKEN = `
  */
 const WAITS_IN_THE_OUTBOX = 'ALTER TABLE outbox ADD COLUMN waits_since INTEGER';
 
+/** With the wait in it, so that no look at what is due reads through the messages' bytes. */
+const OUTBOX_DUE = `
+  DROP INDEX outbox_due;
+  CREATE INDEX outbox_due ON outbox (account_id, state, send_after, waits_since);
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -482,6 +488,7 @@ const MIGRATIONS: Migration[] = [
   FLAGS_KEPT,
   ROOM_TAKEN,
   WAITS_IN_THE_OUTBOX,
+  OUTBOX_DUE,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
