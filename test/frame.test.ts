@@ -217,3 +217,17 @@ test('the page asks by name and is answered in the envelope, a stranger is not',
   );
   assert.deepEqual(told, { ok: false, code: 'ERROR', message: 'Only the pages of this program may ask.' });
 });
+
+test('a fault that ends the program is told and kept without what it carried', async () => {
+  using computer = newComputer();
+  await using program = await new Program(computer).loaded();
+  await program.run(() => {
+    setImmediate(() => {
+      throw Object.assign(new Error('The server hung up.'), { auth: { pass: 'correct horse' } });
+    });
+  });
+  assert.equal(await program.exited, 1);
+  const told = program.output + readFileSync(join(computer.data, 'crash-reports.jsonl'), 'utf8');
+  assert.match(told, /uncaught failure: Error: The server hung up..*"message":"The server hung up/s);
+  assert.ok(!told.includes('correct horse'));
+});

@@ -28,15 +28,18 @@ function keptReports(file: string): CrashReport[] {
   }
 }
 
+/** Never the whole object: a request that failed can carry what it was sent with. */
+const whatFailed = (failure: unknown): unknown => (failure instanceof Error ? failure.stack : failure);
+
 /** Printed as well as recorded: a failure that nobody waits for would otherwise be silent. */
 export function watchFaults(): void {
   process.on('uncaughtException', (failure) => {
-    console.error('[main] uncaught failure:', failure);
+    console.error('[main] uncaught failure:', whatFailed(failure));
     frame.reporter?.record(failure, { where: 'main', fatal: true });
     app.exit(1);
   });
   process.on('unhandledRejection', (failure) => {
-    console.error('[main] unhandled rejection:', failure instanceof Error ? failure.stack : failure);
+    console.error('[main] unhandled rejection:', whatFailed(failure));
     frame.reporter?.record(failure, { where: 'main' });
   });
 }
@@ -44,7 +47,7 @@ export function watchFaults(): void {
 /** Says why the program cannot start and ends it. The box is the system's: perhaps no window can be built. */
 export function bootFailed(failure: unknown): void {
   frame.reporter?.record(failure, { where: 'boot', fatal: true });
-  console.error('[main] boot failed:', failure instanceof Error ? failure.stack : failure);
+  console.error('[main] boot failed:', whatFailed(failure));
   try {
     const known = explainFileFault(failure, storePath());
     dialog.showErrorBox(

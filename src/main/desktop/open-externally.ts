@@ -1,4 +1,5 @@
 import { shell } from '../../shell/index.ts';
+import { messageOf, tagged } from '../log.ts';
 
 /**
  * The operating system runs whatever program stands behind a scheme, so it is the scheme that decides, not the host.
@@ -15,6 +16,9 @@ function outsideAddress(text: string): string | null {
 export function openExternally(text: string): boolean {
   const address = outsideAddress(text);
   if (address === null) return false;
-  shell.openExternal(address).catch((failure: unknown) => console.error('[main] could not open an address:', failure));
+  // The address stays out of the log: many a link signs in whoever has it.
+  shell
+    .openExternal(address)
+    .catch((failure: unknown) => tagged('main')('could not open an address:', messageOf(failure)));
   return true;
 }

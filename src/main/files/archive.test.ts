@@ -83,5 +83,7 @@ test('the name offered for a file is one that every file system takes', () => {
   const today = new Date().toISOString().slice(0, 10);
   assert.equal(suggestName('Re: Invoice / March', 'eml'), 'Re- Invoice - March.eml');
   assert.equal(suggestName('  ', 'eml'), 'mail.eml');
+  assert.equal(suggestName('Bill \u202efdp', 'eml'), 'Bill fdp.eml');
+  assert.equal(suggestName('con', 'eml'), '_con.eml');
   assert.equal(suggestName('Clients/2024', 'mbox'), `Clients-2024 ${today}.mbox`);
 });

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { type MessageKey, mboxEntry, parseMbox, type Store } from '@veltrane/desktop-core';
 import type { FolderExport, MessageExport } from '../../bridge/operations/files.ts';
+import { withoutTricks } from '../mailbox/file-kinds.ts';
 import { writeWhole } from './write-whole.ts';
 
 /** The whole file is held in memory while its messages are appended one by one. */
@@ -100,10 +101,10 @@ export function read(file: string): ImportedMessage[] {
 /** A name that every file system takes. */
 export function safeStem(text: string): string {
   const stem = text
+    .slice(0, LONGEST_STEM)
     .replace(/[\\/:*?"<>|\x00-\x1f]/g, '-')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return stem.slice(0, LONGEST_STEM) || 'mail';
+    .replace(/\s+/g, ' ');
+  return withoutTricks(stem) || 'mail';
 }
 
 export function suggestName(text: string, kind: 'mbox' | 'eml'): string {

@@ -12,14 +12,20 @@ export function safeFilename(name: string | null | undefined, index: number): st
   const last = (name ?? '').split(/[/\\]/).at(-1) ?? '';
   // Both ends are kept. A name of 100 KB would take seconds.
   const whole = last.length > 2 * LONGEST_READ ? last.slice(0, LONGEST_READ) + last.slice(-LONGEST_READ) : last;
-  const safe = whole
-    .replace(UNSAFE_IN_NAMES, '')
-    .replace(/^\.+/, '')
-    .trim()
-    // Windows drops these without a word: "letter.exe." would be started.
-    .replace(/[. ]+$/, '')
-    .replace(DEVICE, '_$&');
-  return shortened(safe) || `attachment-${index + 1}`;
+  return shortened(withoutTricks(whole)) || `attachment-${index + 1}`;
+}
+
+/** What a name is to every file system and to a reader, without what only deceives them. */
+export function withoutTricks(name: string): string {
+  return (
+    name
+      .replace(UNSAFE_IN_NAMES, '')
+      .replace(/^\.+/, '')
+      .trim()
+      // Windows drops these without a word: "letter.exe." would be started.
+      .replace(/[. ]+$/, '')
+      .replace(DEVICE, '_$&')
+  );
 }
 
 /** Keeps the extension: without it nothing opens the file. */

@@ -21,7 +21,9 @@ export const shell = {
     opener.unref();
     await new Promise<void>((resolve, reject) => {
       opener.on('error', reject);
-      opener.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`No program opens ${url}`))));
+      opener.on('exit', (code) =>
+        code === 0 ? resolve() : reject(new Error(`No program opens ${new URL(url).protocol} addresses.`)),
+      );
       // On some desktops it lives as long as the browser it started.
       setTimeout(resolve, REFUSAL_TIME_MS).unref();
     });
