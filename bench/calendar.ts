@@ -47,7 +47,7 @@ for (let run = 0; run < RUNS; run += 1) {
   times.push(
     await press(
       program,
-      "document.getElementById('cal-prev').click()",
+      "$('cal-prev').focus(); $('cal-prev').click()",
       "document.querySelectorAll('.cal-more').length > 20",
     ),
   );

@@ -41,6 +41,7 @@ store.close();
 await using program = await new Program(computer).loaded();
 await until(() => program.page('document.querySelectorAll("#list .msg").length > 0'));
 await program.page('VtrCalendar.showView("contacts")');
+await program.page("$('c-search').focus()");
 
 const rowCount = 'document.querySelectorAll("#c-list .person").length';
 for (const [typed, holds] of [

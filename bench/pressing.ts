@@ -1,6 +1,9 @@
 import type { Program } from '../test/support/program.ts';
 
-/** Does it in the page, waits until this holds there and is painted, and answers how long that took. */
+/**
+ * Does it in the page, waits until this holds there and is painted, and answers how long that took. The deed first puts
+ * the keyboard where a person's press would: bringing it back from a row that goes away takes time of its own.
+ */
 export const press = (program: Program, deed: string, holds: string): Promise<number> =>
   program.page(`(async () => {
     const started = performance.now();

@@ -126,6 +126,13 @@ test('a block of the week is moved by an hour, and one that repeats goes back an
   await live.until(({ $ }) => $('cal-note').textContent?.includes('repeats'));
   assert.deepEqual(await clocks(), ['11:00–12:00', '14:00–15:00']);
   assert.equal(await live.run(({ $ }) => $('event-editor').hidden), true, 'the click behind a drag opens nothing');
+
+  await live.run(() => document.querySelector<HTMLElement>('#cal-day-list .cal-event')?.focus());
+  const week = await live.run(({ $ }) => $('cal-title').textContent);
+  await live.run(({ $ }) => $('cal-next').click());
+  await live.until(({ $ }, before) => $('cal-title').textContent !== before, week);
+  const held = await live.run(() => document.activeElement?.className);
+  assert.equal(held, 'cal-event', 'a step to another week leaves the keyboard in the picked day');
 });
 
 test('guests are told by two presses, and an invitation taken back leaves them as they were', async () => {

@@ -76,18 +76,24 @@ export function monthStart(label: number, by = 0): number {
   return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + by, 1);
 }
 
-const named = (label: number, options: Intl.DateTimeFormatOptions): string =>
-  new Intl.DateTimeFormat('en-GB', { ...options, timeZone: 'UTC' }).format(label);
+/** The format is made once: that takes far longer than writing a date with it. */
+function dateWriter(options: Intl.DateTimeFormatOptions): (label: number) => string {
+  const format = new Intl.DateTimeFormat('en-GB', { ...options, timeZone: 'UTC' });
+  return (label) => format.format(label);
+}
 
-export const monthTitle = (label: number): string => named(label, { month: 'long', year: 'numeric' });
+/** "March 2026". */
+export const monthTitle = dateWriter({ month: 'long', year: 'numeric' });
+const weekday = dateWriter({ weekday: 'long' });
+const dayAndMonth = dateWriter({ day: 'numeric', month: 'long' });
+const shortMonth = dateWriter({ month: 'short' });
 
 /** "Tuesday 24 March". */
-export const dayTitle = (key: DayKey): string =>
-  `${named(labelOf(key), { weekday: 'long' })} ${named(labelOf(key), { day: 'numeric', month: 'long' })}`;
+export const dayTitle = (key: DayKey): string => `${weekday(labelOf(key))} ${dayAndMonth(labelOf(key))}`;
 
 export function weekTitle(start: number): string {
   const end = start + 6 * DAY_LENGTH_MS;
-  const [month, lastMonth] = [start, end].map((label) => named(label, { month: 'short' }).slice(0, 3));
+  const [month, lastMonth] = [start, end].map((label) => shortMonth(label).slice(0, 3));
   const [day, lastDay] = [start, end].map((label) => new Date(label).getUTCDate());
   const year = new Date(end).getUTCFullYear();
   return month === lastMonth

@@ -40,7 +40,11 @@ export function pickDay(key: DayKey, events: Occurrence[], keepGrid = false): vo
   }
   $('cal-day-title').textContent = dayTitle(key);
   const rows = events.toSorted((one, other) => one.startsAt - other.startsAt).map(dayRow);
-  $('cal-day-list').replaceChildren(...(rows.length > 0 ? rows : [make('p', 'fine', 'Nothing on.')]));
+  const list = $('cal-day-list');
+  const drawn = list.cloneNode(false) as HTMLElement;
+  drawn.append(...(rows.length > 0 ? rows : [make('p', 'fine', 'Nothing on.')]));
+  // A step to the next month changes nothing here: the keyboard and the scroll stay, and nothing is laid out anew.
+  if (!drawn.isEqualNode(list)) list.replaceChildren(...drawn.childNodes);
 }
 
 function dayRow(occurrence: Occurrence): HTMLButtonElement {

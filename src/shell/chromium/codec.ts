@@ -56,10 +56,10 @@ export function createCodec(bytes: ByteText): Codec {
     return Object.hasOwn(value, '$') ? { $: 'object', members: packed } : Object.fromEntries(packed);
   };
 
-  const unpackTable = (names: unknown[], rows: unknown[]): unknown[] =>
+  const unpackTable = (names: string[], rows: unknown[][]): unknown[] =>
     rows.map((row) => {
       const record: Record<string, unknown> = {};
-      for (const [place, cell] of (row as unknown[]).entries()) record[String(names[place])] = unpack(cell);
+      for (let place = 0; place < names.length; place += 1) record[names[place] as string] = unpack(row[place]);
       return record;
     });
 
@@ -74,7 +74,7 @@ export function createCodec(bytes: ByteText): Codec {
       if (value.$ === 'buffer') return bytes.read(value.text).buffer;
       if (value.$ === 'error') return new Error(value.text);
     }
-    if ('rows' in value && 'names' in value) return unpackTable(value.names as unknown[], value.rows as unknown[]);
+    if ('rows' in value && 'names' in value) return unpackTable(value.names as string[], value.rows as unknown[][]);
     if ('at' in value) return new Date(Number(unpack(value.at)));
     if ('members' in value && Array.isArray(value.members)) {
       return Object.fromEntries(value.members.map(([key, member]) => [key, unpack(member)]));

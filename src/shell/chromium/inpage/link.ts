@@ -116,8 +116,11 @@ export function linkWorlds(outgoing: string, incoming: string): Link {
   };
 
   window.addEventListener(incoming, (event) => {
+    if (!(event instanceof Message)) return;
+    // Read once: each time the browser clones it anew.
+    const word = event.detail as Word | null;
     // What could not be cloned arrives as null: the caller finds no answer and says so.
-    if (event instanceof Message && event.detail) hear(event.detail);
+    if (word) hear(word);
   });
 
   return { expose: (name, api, fixed) => tell({ kind: 'expose', name, api: send(api), fixed }) };
