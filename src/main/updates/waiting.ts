@@ -1,6 +1,7 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type UpdateManifest, verifyManifest, verifyPayload } from '@veltrane/desktop-core';
+import { remove } from '../files/remove.ts';
 import { frame } from '../frame.ts';
 import { CHECKING } from '../switches.ts';
 import { DOWNLOAD_PREFIX, type ReadyInstaller, type Updater } from './check.ts';
@@ -76,13 +77,8 @@ export function waiting(folder: string): PendingUpdate | null {
   }
 }
 
-export function forget(folder: string): void {
-  try {
-    rmSync(join(folder, PENDING_FILE), { force: true });
-  } catch {
-    // The next start tries again, and verifies it again.
-  }
-}
+/** Where it cannot be removed, the next start tries again, and verifies it again. */
+export const forget = (folder: string): boolean => remove(join(folder, PENDING_FILE));
 
 export type TrustAnswer = { ok: true; file: string; folder: string; version: string } | { ok: false; why: string };
 
