@@ -1,7 +1,8 @@
-import type { Hash, MessageKey, Ms } from '../records.ts';
+import type { MessageKey, Ms } from '../records.ts';
 import { isDraft } from './flags.ts';
 import type { Store } from './index.ts';
 import { takeOverMarks } from './marks.ts';
+import type { MessageRow } from './messages.ts';
 import { unindexMessage } from './search-index.ts';
 
 /*
@@ -20,17 +21,8 @@ export type Absence = typeof HERE | typeof SET_ASIDE | typeof GONE;
 /** No server numbers a folder so. Mail that has to make room for another message of its number is kept under it. */
 export const NO_NUMBERING = -1;
 
-interface Stored {
-  rowid: number;
-  account_id: number;
-  folder: string;
-  uidvalidity: number;
-  uid: number;
-  thread_id: string | null;
-  message_id: string | null;
-  blob_hash: Hash | null;
-  flags: string;
-}
+type Columns = 'account_id' | 'folder' | 'uidvalidity' | 'uid' | 'thread_id' | 'message_id' | 'blob_hash' | 'flags';
+type Stored = Pick<MessageRow, Columns> & { rowid: number };
 
 const STORED = 'rowid, account_id, folder, uidvalidity, uid, thread_id, message_id, blob_hash, flags';
 

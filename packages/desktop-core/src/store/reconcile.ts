@@ -3,6 +3,7 @@ import { HERE, judgeMissing } from './absent.ts';
 import { settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { withServerFlags } from './marks.ts';
+import type { MessageRow } from './messages.ts';
 
 /** What the server said of a part of a folder. Plain data, so that it can be compared by another thread. */
 export interface ServerAnswer extends Omit<MessageKey, 'uid'> {
@@ -31,14 +32,7 @@ export interface Reconciled {
 const COMPARED = 200;
 const CHANGED = 25;
 
-interface Held {
-  rowid: number;
-  uid: number;
-  flags: string;
-  server_flags: string | null;
-  told_at: Ms | null;
-  starred: 0 | 1;
-}
+type Held = Pick<MessageRow, 'uid' | 'flags' | 'server_flags' | 'told_at' | 'starred'> & { rowid: number };
 
 /** Does here what another program did on the server. Its caller owns the transaction. */
 export function reconcile(store: Store, answer: ServerAnswer): Reconciled {
