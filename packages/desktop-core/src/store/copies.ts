@@ -8,13 +8,7 @@ type Copy = Pick<MessageRow, 'folder' | 'blob_hash' | 'flags' | 'done_at' | 'sta
  * shown where it lies nearest to the top, and what was done with one copy was done with the message.
  */
 export function oneOfEach<Message extends Copy>(messages: Message[]): Message[] {
-  const known = new Map<string, Message[]>();
-  for (const message of messages) {
-    if (message.blob_hash === null) continue;
-    const copies = known.get(message.blob_hash);
-    if (copies) copies.push(message);
-    else known.set(message.blob_hash, [message]);
-  }
+  const known = Map.groupBy(messages, (message) => message.blob_hash);
   return messages.flatMap((message) => {
     const copies = (message.blob_hash !== null && known.get(message.blob_hash)) || [message];
     if (copies.length === 1) return message;
