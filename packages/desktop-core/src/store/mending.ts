@@ -1,5 +1,4 @@
 import type BetterSqlite3 from 'better-sqlite3';
-import { faultKind } from '../file-faults.ts';
 import type { Store } from './index.ts';
 import type { LongWork } from './long-work.ts';
 
@@ -24,11 +23,10 @@ interface Damage {
 }
 
 /**
- * Makes anew what is damaged and can be worked out again. Answers what that was: nothing when the failure has another
- * cause, or when the damage lies in the mail itself.
+ * After a failure that came from damage: makes anew what is damaged and can be worked out again. Answers what that was:
+ * nothing when the damage lies in the mail itself.
  */
 export function mend(store: Store, failure: unknown): string[] {
-  if (faultKind(failure) !== 'damaged') return [];
   const { db } = store;
   const before = schemaVersion(db);
   // Not in the transaction: after coming upon damage it would refuse every write.
