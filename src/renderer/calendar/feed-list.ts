@@ -108,7 +108,7 @@ function refreshEveryRow({ id, refreshMs }: FeedRecord): HTMLElement {
   const choices = isListed ? REFRESH_CHOICES : [...REFRESH_CHOICES, [refreshMs, everyText(refreshMs)] as const];
   const picker = make(
     'select',
-    '',
+    'select-sm',
     ...choices.toSorted(([one], [other]) => one - other).map(([ms, label]) => new Option(label, String(ms))),
   );
   picker.value = String(refreshMs);

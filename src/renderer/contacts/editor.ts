@@ -49,7 +49,7 @@ function paintFields(): void {
 }
 
 function fieldRow(field: (typeof people.fields)[number]): HTMLElement {
-  const kind = make('select');
+  const kind = make('select', 'select-sm');
   kind.ariaLabel = 'Kind';
   kind.append(...Object.entries(KINDS).map(([value, name]) => new Option(name, value)));
   kind.value = field.kind;

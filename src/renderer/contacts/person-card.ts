@@ -70,7 +70,7 @@ function wayToReach({ kind, label, value }: ContactField): HTMLElement {
 
 /** Offers the groups that the person is not in yet. */
 function groupAdder({ id, groups }: Person): HTMLSelectElement {
-  const picker = make('select');
+  const picker = make('select', 'select-sm');
   picker.id = 'c-add-group';
   picker.ariaLabel = 'Add to a group';
   const others = people.groups.filter((group) => !groups.some((own) => own.id === group.id));
