@@ -7,7 +7,7 @@ import { closeEditor, eventOpenings, fillFields, paintButtons, storedTimes } fro
 import { armToTell, deleteEventArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
-import { cal, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
+import { cal, calendarOf, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
 
 const wallOfField = (value: string): string => (value.length === 16 ? `${value}:00` : value);
 const clockMs = (wall: string): number => Date.parse(`${wallOfField(wall)}Z`);
@@ -38,7 +38,7 @@ function timesToSave(event: EditedEvent | null, justThisOne: boolean): Times {
 function whatIsMissing({ startsWall, endsWall }: Times): string | null {
   if (eventField('ev-summary').value.trim() === '') return 'Give the event a name.';
   if (endsWall && endsWall < startsWall) return 'The event ends before it starts.';
-  const chosen = cal.calendars.find(({ id }) => id === Number(eventPicker('ev-calendar').value));
+  const chosen = calendarOf(Number(eventPicker('ev-calendar').value));
   return !chosen || chosen.kind === SUBSCRIBED_KIND ? 'Choose one of your own calendars for it.' : null;
 }
 
