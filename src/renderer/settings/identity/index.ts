@@ -1,3 +1,4 @@
+import { $ } from '../../kit/elements.ts';
 import { mail, mailboxRecord } from '../mail.ts';
 import { paintMailboxes } from './mailboxes.ts';
 import { paintName } from './name.ts';
@@ -8,7 +9,7 @@ import { refreshUnsure } from './unsure.ts';
 
 /** What the page knows is shown at once: nobody types into a box that is still to be filled. */
 export async function fillIdentity(): Promise<void> {
-  for (const line of ['from-name-note', 'alias-note', 'sig-note', 'saved-note']) clearLine(line);
+  for (const line of ['from-name-note', 'alias-note', 'sig-note', 'saved-note']) $(line).replaceChildren();
   paintIdentity();
   await Promise.all([mail().refreshMailboxes().then(paintIdentity), paintSavedReplies(), refreshUnsure()]);
 }
@@ -21,8 +22,4 @@ function paintIdentity(): void {
     paintAliases(record);
   }
   paintMailboxes();
-}
-
-function clearLine(id: string): void {
-  document.getElementById(id)?.replaceChildren();
 }
