@@ -26,12 +26,6 @@ export function outsideRequests({ system, checksSpelling, installsUpdates, ai }:
     ...(installsUpdates ? ['a new version when there is one'] : []),
     ...(ai ? ['AI when you press it'] : []),
   ];
-  const google: OutsideRequest = {
-    title: "Google's sign-in, for Gmail and Google Workspace",
-    to: 'Google',
-    when: 'When you sign in, then about hourly',
-    why: `Only for a Gmail or Googlemail mailbox, or a company's mailbox on Google Workspace. When you add one, or sign it in again, the app opens Google's own sign-in page in your web browser — you type your Google password there, never into this app — and Google gives the app a key to that one mailbox's mail. While the app fetches or sends that mailbox's mail it asks Google for a fresh key about once an hour, and when you remove the mailbox it hands the key back to Google. The key is kept sealed by ${system} on this computer, and none of it comes to us. Your mail goes only between Google and this computer: a mailbox signed in with Google never reaches Veltrane${ai ? ', so the AI buttons are not offered on it' : ''}.`,
-  };
   const requests: (OutsideRequest | false)[] = [
     checksSpelling && {
       title: 'A spellchecking dictionary',
@@ -93,7 +87,12 @@ export function outsideRequests({ system, checksSpelling, installsUpdates, ai }:
       when: 'When you sign in, then about hourly',
       why: `Only for a mailbox at Hotmail, Live, MSN or Outlook.com, or a company's mailbox on Microsoft 365. When you add one, or sign it in again, the app opens Microsoft's own sign-in page in your web browser — you type your Microsoft password there, never into this app — and Microsoft gives the app a key to that one mailbox's mail. While the app fetches or sends that mailbox's mail it asks Microsoft for a fresh key about once an hour. The key is kept sealed by ${system} on this computer, and none of it comes to us. Microsoft has required this since September 2024: its personal mailboxes no longer open for a password at all, and Microsoft 365 stopped letting mail apps read mail with a password in 2022.`,
     },
-    google,
+    {
+      title: "Google's sign-in, for Gmail and Google Workspace",
+      to: 'Google',
+      when: 'When you sign in, then about hourly',
+      why: `Only for a Gmail or Googlemail mailbox, or a company's mailbox on Google Workspace. When you add one, or sign it in again, the app opens Google's own sign-in page in your web browser — you type your Google password there, never into this app — and Google gives the app a key to that one mailbox's mail. While the app fetches or sends that mailbox's mail it asks Google for a fresh key about once an hour, and when you remove the mailbox it hands the key back to Google. The key is kept sealed by ${system} on this computer, and none of it comes to us. Your mail goes only between Google and this computer: a mailbox signed in with Google never reaches Veltrane${ai ? ', so the AI buttons are not offered on it' : ''}.`,
+    },
   ];
   return requests.filter((each) => each !== false);
 }
