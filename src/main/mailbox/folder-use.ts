@@ -5,9 +5,12 @@ import type { Mailbox } from './index.ts';
 
 export type FolderKind = HeldFolder['kind'];
 
-export function folderKind(mailbox: Mailbox, accountId: number, folder: string): FolderKind {
-  const use = useOf(mailbox, accountId)(folder);
-  return use === 'trash' || use === 'junk' ? use : null;
+export function folderKind(mailbox: Mailbox, accountId: number): (folder: string) => FolderKind {
+  const useOfFolder = useOf(mailbox, accountId);
+  return (folder) => {
+    const use = useOfFolder(folder);
+    return use === 'trash' || use === 'junk' ? use : null;
+  };
 }
 
 /** Tells the folders whose mail waits on nobody here: the bins, and what belongs to others. */

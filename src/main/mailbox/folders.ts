@@ -5,6 +5,7 @@ import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
 import { binsOf, type FlagsChanged } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
+import { folderKind } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 
 export type { HeldFolder, ListedFolder };
@@ -15,7 +16,8 @@ const isInbox = (folder: string): boolean => folder.toUpperCase() === 'INBOX';
 
 export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
   const held = mailbox.store.folders({ accountId });
-  return held.map((folder) => ({ ...folder, kind: mailbox.folderKind(accountId, folder.name) }));
+  const kind = folderKind(mailbox, accountId);
+  return held.map((folder) => ({ ...folder, kind: kind(folder.name) }));
 }
 
 export async function serverFolders(mailbox: Mailbox, accountId: number): Promise<ListedFolder[]> {

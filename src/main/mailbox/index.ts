@@ -357,7 +357,7 @@ export class Mailbox {
   // Folders
 
   folderKind(accountId: number, folder: string): folderUse.FolderKind {
-    return folderUse.folderKind(this, accountId, folder);
+    return folderUse.folderKind(this, accountId)(folder);
   }
   folders(accountId: number): folders.HeldFolder[] {
     return folders.folders(this, accountId);
