@@ -100,6 +100,7 @@ export interface SyncEngineParts {
  */
 type OldMail = Pick<Delivery, 'oldBelow' | 'oldUntil'>;
 const ALL_NEW: OldMail = { oldBelow: 0, oldUntil: null };
+const ALL_OLD: OldMail = { oldBelow: Number.POSITIVE_INFINITY, oldUntil: null };
 
 interface Brought {
   fetched: number;
@@ -241,28 +242,21 @@ export class SyncEngine {
 
   /** The mail is in, whatever becomes of this. */
   async #follow(window: RangeAsk, opened: OpenedFolder): Promise<void> {
+    const { folder, uidvalidity } = window;
     try {
+      // What it asks for is there, and no request for the window brought it.
       this.followed += await followServer(this.#store, this.#client, window, opened, (uids) =>
-        this.#fetchLeftOut(window, uids),
+        this.#fetchNamed({ folder, uidvalidity }, uids, ALL_NEW),
       );
     } catch (failure) {
       if (faultKind(failure)) throw failure;
-      this.#log(`${window.folder}: could not look for changes — ${messageOf(failure)}`);
+      this.#log(`${folder}: could not look for changes — ${messageOf(failure)}`);
     }
   }
 
   /** Stores messages that a search on the server found, as old mail: nothing may act on them as though they had landed. */
   async fetchAndStore(folder: string, uids: Iterable<unknown>, uidvalidity: number): Promise<number> {
-    let fetched = 0;
-    for (const batch of batchesOf(distinctUids(uids))) {
-      fetched += await this.#bring(
-        { folder, uidvalidity },
-        alone(batch),
-        (options) => this.#client.fetchUids(folder, batch, options),
-        { oldBelow: Number.POSITIVE_INFINITY, oldUntil: null },
-      );
-    }
-    return fetched;
+    return this.#fetchNamed({ folder, uidvalidity }, distinctUids(uids), ALL_OLD);
   }
 
   /** Messages dated until `oldUntil` are as old as those that were held before. Null when nothing was missing. */
@@ -352,12 +346,13 @@ export class SyncEngine {
     return count;
   }
 
-  /** Messages of the window that the server has, and that no request for them brought. */
-  async #fetchLeftOut({ folder, uidvalidity }: RangeAsk, uids: number[]): Promise<void> {
+  async #fetchNamed(numbered: Numbered, uids: number[], old: OldMail): Promise<number> {
+    let fetched = 0;
     for (const batch of batchesOf(uids)) {
-      const request = (options: FetchOptions) => this.#client.fetchUids(folder, batch, options);
-      await this.#bring({ folder, uidvalidity }, alone(batch), request, ALL_NEW);
+      const request = (options: FetchOptions) => this.#client.fetchUids(numbered.folder, batch, options);
+      fetched += await this.#bring(numbered, alone(batch), request, old);
     }
+    return fetched;
   }
 
   /** Asks again for bodies that the server withheld. Their ranges are complete, so nothing else leads back to them. */
