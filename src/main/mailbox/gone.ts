@@ -12,11 +12,10 @@ export function onServer(messages: MessageBrief[], instead: string): MessageBrie
   throw refused('GONE_FROM_SERVER', `This is no longer on your mail server, only on this computer. ${instead}`);
 }
 
-/** The server has none of its conversation either. */
-export function isOnlyHere({ store }: Mailbox, message: MessageBrief): boolean {
-  const { account_id, thread_id, folder, uidvalidity, uid } = message;
+/** The server has nothing of this conversation. */
+export function isOnlyHere({ store }: Mailbox, accountId: number, threadId: string): boolean {
   const other = store.sql(
     `SELECT 1 FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ? AND absent < ${GONE} LIMIT 1`,
   );
-  return other.get(account_id, thread_id ?? `${folder}:${uidvalidity}:${uid}`) === undefined;
+  return other.get(accountId, threadId) === undefined;
 }

@@ -1,6 +1,6 @@
 import { oneOfEach, parseQuery, type RoomTaken } from '@veltrane/desktop-core';
 import type { SearchResult, SpaceReport } from '../../bridge/operations/reading.ts';
-import { isGone, isOnlyHere } from './gone.ts';
+import { isOnlyHere } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { rowToSummary } from './reader.ts';
 
@@ -13,12 +13,11 @@ export function search(mailbox: Mailbox, accountId: number, query: string): Sear
   const { store } = mailbox;
   const rows = store.search({ accountId, query, limit: MOST_HITS + 1 });
   return {
-    hits: oneOfEach(rows.slice(0, MOST_HITS)).map((row) => ({
-      ...rowToSummary(row),
-      starred: row.starred === 1,
-      preview: row.preview,
-      ...(isGone(row) && isOnlyHere(mailbox, row) && { onlyHere: true as const }),
-    })),
+    hits: oneOfEach(rows.slice(0, MOST_HITS)).map((row) => {
+      const summary = rowToSummary(row);
+      const onlyHere = summary.gone && isOnlyHere(mailbox, accountId, summary.threadId);
+      return { ...summary, starred: row.starred === 1, preview: row.preview, ...(onlyHere && { onlyHere }) };
+    }),
     capped: rows.length > MOST_HITS,
     limit: MOST_HITS,
     unchecked: parseQuery(query).filters.attachment ? store.attachmentsUnknownCount(accountId) : 0,
