@@ -89,6 +89,8 @@ export interface SyncEngineParts {
   accountId: number;
   /** Must not throw. */
   onProgress?: (progress: SyncProgress) => void;
+  /** Told which folders there are and what for, before `syncAll` fetches any. */
+  onListed?: (folders: JudgedFolder[]) => void;
   /** Another program renamed a folder that is fetched. */
   onRenamed?: (from: string, to: string) => void;
   log?: (line: string) => void;
@@ -132,6 +134,7 @@ export class SyncEngine {
   readonly #client: SyncEngineParts['client'];
   readonly #accountId: number;
   readonly #onProgress: (progress: SyncProgress) => void;
+  readonly #onListed: (folders: JudgedFolder[]) => void;
   readonly #onRenamed: (from: string, to: string) => void;
   readonly #log: (line: string) => void;
   readonly #askedThisRun = new Set<string>();
@@ -141,11 +144,12 @@ export class SyncEngine {
   #chunks = 0;
   #stopped = false;
 
-  constructor({ store, client, accountId, onProgress, onRenamed, log }: SyncEngineParts) {
+  constructor({ store, client, accountId, onProgress, onListed, onRenamed, log }: SyncEngineParts) {
     this.#store = store;
     this.#client = client;
     this.#accountId = accountId;
     this.#onProgress = onProgress ?? (() => {});
+    this.#onListed = onListed ?? (() => {});
     this.#onRenamed = onRenamed ?? (() => {});
     this.#log = log ?? (() => {});
   }
@@ -162,6 +166,7 @@ export class SyncEngine {
   async syncAll(options: SyncOptions & { only?: string[] | null } = {}): Promise<(FolderSyncSummary | FailedFolder)[]> {
     const { only, ...rest } = options;
     const listing = await this.#client.listing();
+    this.#onListed(listing.folders);
     const gone = await findGone(this.#store, this.#client, this.#accountId, listing, only ?? null);
     for (const { from, to } of gone.renamed) this.#onRenamed(from, to);
     this.followed += gone.folders.length;

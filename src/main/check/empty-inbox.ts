@@ -1,7 +1,5 @@
 import { ImapClient } from '../../sync/imap.ts';
 
-const INBOX = { name: 'INBOX', specialUse: null, use: null };
-
 /** A connection to a mail server whose one folder is empty. There is no such server, and nothing asks for one. */
 export class EmptyInbox extends ImapClient {
   constructor() {
@@ -15,10 +13,7 @@ export class EmptyInbox extends ImapClient {
   override async flagsFrom() {
     return { messages: [], whole: true };
   }
-  override async listFolders() {
-    return [INBOX];
-  }
   override async listing() {
-    return { folders: [INBOX], whole: true };
+    return { folders: [{ name: 'INBOX', specialUse: null, use: null }], whole: true };
   }
 }

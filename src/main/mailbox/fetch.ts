@@ -1,6 +1,7 @@
 import { explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
+import type { JudgedFolder } from '../../sync/folder-names.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { ImapError } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
@@ -119,11 +120,11 @@ async function fetchOver(
 ): Promise<Outcome> {
   const { store } = mailbox;
   const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
-  const engine = new SyncEngine({ store, client, accountId, onProgress, onRenamed, log: mailbox.log });
+  const onListed = (folders: JudgedFolder[]) => learnFolders(mailbox, accountId, folders, client.namespaces);
+  const engine = new SyncEngine({ store, client, accountId, onProgress, onListed, onRenamed, log: mailbox.log });
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  if (deep) await learn(mailbox, accountId, client);
   const walked = deep ? await engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) }) : [];
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
@@ -155,12 +156,3 @@ function chooseInstead(mailbox: Mailbox, accountId: number, from: string, to: st
 }
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);
-
-/** Rules and automatic mail keep out of the bins and of other people's folders. */
-async function learn(mailbox: Mailbox, accountId: number, client: ImapSession): Promise<void> {
-  try {
-    await learnFolders(mailbox, accountId, client);
-  } catch (failure) {
-    mailbox.log(`could not ask which folders are Trash and Junk: ${messageOf(failure)}`);
-  }
-}

@@ -1,6 +1,12 @@
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
-import { type FolderUse, folderFor, folderUse, type Namespaces, ONE_NAMESPACE } from '../../sync/folder-names.ts';
-import type { ImapSession } from '../../sync/imap.ts';
+import {
+  type FolderUse,
+  folderFor,
+  folderUse,
+  type JudgedFolder,
+  type Namespaces,
+  ONE_NAMESPACE,
+} from '../../sync/folder-names.ts';
 import type { Mailbox } from './index.ts';
 
 export type FolderKind = HeldFolder['kind'];
@@ -48,15 +54,18 @@ function namespacesOf(mailbox: Mailbox, accountId: number): Namespaces {
   }
 }
 
-/** Asks the server which folders are the bins and whose folders are whose: in most languages no name tells. */
-export async function learnFolders(
+/**
+ * Keeps what the server says of its bins and of whose folders are whose, for rules and automatic mail to stay out of them:
+ * in most languages no name tells.
+ */
+export function learnFolders(
   mailbox: Mailbox,
   accountId: number,
-  client: Pick<ImapSession, 'listFolders' | 'namespaces'>,
-): Promise<void> {
-  const listed = await client.listFolders();
+  listed: JudgedFolder[],
+  namespaces: Namespaces,
+): void {
   const learnt = {
-    namespaces: JSON.stringify(client.namespaces),
+    namespaces: JSON.stringify(namespaces),
     trashFolder: folderFor('trash', listed),
     junkFolder: folderFor('junk', listed),
   } as const;
