@@ -1,3 +1,4 @@
+import { lockCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
 import { typingEnds } from '../typing-on.ts';
 import { disarmDiscard, disarmSend } from './asked.ts';
@@ -9,7 +10,7 @@ import { addressBox } from './snapshot.ts';
 import { setWriting, type Writing, writing } from './state.ts';
 /** What is being sent stays as it was when Send was pressed. */
 export function lockFields(isLocked: boolean): void {
-  for (const part of document.querySelectorAll<HTMLElement>('.composer-card > :not(header)')) part.inert = isLocked;
+  lockCard($('composer'), isLocked);
   $('c-send', HTMLButtonElement).disabled = isLocked;
 }
 
