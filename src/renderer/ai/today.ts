@@ -1,5 +1,6 @@
-import { $, make, textButton } from '../kit/elements.ts';
+import { make, textButton } from '../kit/elements.ts';
 import type { GoodAnswer, TodayAsked } from '../kit/neighbours.ts';
+import { putAboveRows } from '../kit/notices.ts';
 import { type AnswerCard, aiCard } from './card.ts';
 
 const TITLE = 'Needs you today';
@@ -21,10 +22,7 @@ export function offerToday(asked: TodayAsked | null): void {
     todayLine?.element.remove();
     todayLine = asked && drawLine(asked);
   }
-  if (!todayLine || todayLine.element.isConnected) return;
-  const note = $('list').querySelector(':scope > .list-note');
-  if (note) note.after(todayLine.element);
-  else $('list').prepend(todayLine.element);
+  if (todayLine && !todayLine.element.isConnected) putAboveRows(todayLine.element);
 }
 
 function drawLine(asked: TodayAsked): TodayLine {

@@ -27,3 +27,10 @@ export function noteAboveList(text: string | null): void {
   sayShort(note, text);
   list.prepend(note);
 }
+
+/** Puts a line of another kind above the rows, under the note if there is one. */
+export function putAboveRows(line: HTMLElement): void {
+  const note = $('list').querySelector(':scope > .list-note');
+  if (note) note.after(line);
+  else $('list').prepend(line);
+}

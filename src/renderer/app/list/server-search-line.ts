@@ -1,4 +1,5 @@
 import { $, make, textButton } from '../../kit/elements.ts';
+import { putAboveRows } from '../../kit/notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 /** The last search of the server. It belongs to one query in one view. */
 export interface ServerSearch {
@@ -13,7 +14,6 @@ export const serverSearchKey = (query: string): string => `${mailboxOnScreen()}|
 
 /** The line above a search's results. Drawing the rows takes it away, so it comes after them. */
 export function offerServerSearch(query: string): void {
-  const list = $('list');
   const ran = serverSearch?.key === serverSearchKey(query) ? serverSearch : null;
   const again = ran?.state === 'finished' || ran?.state === 'has more';
   const button = textButton(again ? 'Search your server again' : 'Search your server too');
@@ -24,10 +24,8 @@ export function offerServerSearch(query: string): void {
   const words = make('span', 'fine', ran?.said ?? 'Older mail stays on your server.');
   const line = make('div', 'server-search', words, button);
   line.role = 'status';
-  list.querySelector(':scope > .server-search')?.remove();
-  const note = list.querySelector(':scope > .list-note');
-  if (note) note.after(line);
-  else list.prepend(line);
+  $('list').querySelector(':scope > .server-search')?.remove();
+  putAboveRows(line);
 }
 
 /** Another search was begun, or went on. */
