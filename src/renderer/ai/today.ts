@@ -1,4 +1,4 @@
-import { make, textButton } from '../kit/elements.ts';
+import { make, oneAtATime, textButton } from '../kit/elements.ts';
 import type { GoodAnswer, TodayAsked } from '../kit/neighbours.ts';
 import { putAboveRows } from '../kit/notices.ts';
 import { type AnswerCard, aiCard } from './card.ts';
@@ -38,11 +38,9 @@ function drawLine(asked: TodayAsked): TodayLine {
     return card;
   };
   if (aiTodayAnswer?.key === asked.key) placeCard().fill(aiTodayAnswer.answer);
-  button.addEventListener('click', async () => {
+  oneAtATime(button, async () => {
     const card = placeCard();
-    button.disabled = true;
     const answer = await vtr.aiToday(line.mailboxes).catch(() => null);
-    button.disabled = false;
     // Another mailbox is on screen: the answer belongs to what was asked.
     if (line !== todayLine || !card.element.isConnected) return;
     if (answer?.ok) aiTodayAnswer = { key: line.key, answer };

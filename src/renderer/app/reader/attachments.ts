@@ -1,7 +1,7 @@
 import type { AttachmentInfo } from '@veltrane/desktop-core/records';
 import type { PreviewAnswer } from '../../../bridge/operations/files.ts';
 import { call } from '../../kit/call.ts';
-import { icon, make, textButton } from '../../kit/elements.ts';
+import { icon, make, oneAtATime, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { blocksOf } from '../../kit/long-text.ts';
 import { counted } from '../../kit/words.ts';
@@ -36,15 +36,13 @@ export function attachmentList(attachments: AttachmentInfo[], message: ReadMessa
 /** A button that tells on its face what became of the press, and can be pressed again. */
 function savingButton(label: string, save: () => Promise<string | null>): HTMLButtonElement {
   const button = textButton(label);
-  button.addEventListener('click', async () => {
-    button.disabled = true;
+  oneAtATime(button, async () => {
     try {
       button.textContent = (await save()) ?? label;
     } catch (failure) {
       button.textContent = 'Could not save';
       wentWrong('Nothing was saved.', failure);
     }
-    button.disabled = false;
   });
   return button;
 }
