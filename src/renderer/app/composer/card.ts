@@ -8,6 +8,7 @@ import { keepInDrafts } from './keeping.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
 import { addressBox } from './snapshot.ts';
 import { setWriting, type Writing, writing } from './state.ts';
+
 /** What is being sent stays as it was when Send was pressed. */
 export function lockFields(isLocked: boolean): void {
   lockCard($('composer'), isLocked);

@@ -2,6 +2,7 @@ import { $ } from '../../kit/elements.ts';
 import { askMailboxes } from '../list/every-mailbox.ts';
 import { refreshList } from '../list/refresh.ts';
 import { accountId, localView } from '../state.ts';
+
 /** The number beside Drafts. When it cannot be read the old one stays: better than a false none. */
 export async function refreshDraftCount(): Promise<void> {
   const mailbox = accountId;

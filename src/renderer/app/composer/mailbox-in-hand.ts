@@ -2,6 +2,7 @@ import { call } from '../../kit/call.ts';
 import { neighbours } from '../../kit/neighbours.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, setAccountId, setFromName, setSignature } from '../state.ts';
+
 /** Takes a row's mailbox in hand without leaving All mailboxes. */
 export async function adoptMailbox(id: number): Promise<void> {
   if (!id || id === accountId) return;

@@ -4,6 +4,7 @@ import { counted } from '../../kit/words.ts';
 import { deletesForGood, inBin } from '../on-screen.ts';
 import { pickKeyOf } from '../row-keys.ts';
 import { items, picked } from '../state.ts';
+
 /** Armed for exactly these conversations, and for where they would go. */
 export const bulkDeleteArmed = new SecondPress(() => paintBulk());
 

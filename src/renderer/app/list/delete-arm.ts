@@ -5,6 +5,7 @@ import { deletesForGood } from '../on-screen.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items, type Row } from '../state.ts';
 import { mailRows } from './row-marks.ts';
+
 /** One arm for the whole page, whichever button or key set it. */
 export const deleteArmed = new SecondPress(() => {
   paintDeleteArm();

@@ -1,6 +1,7 @@
 import { $ } from '../../kit/elements.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
+
 /** Rows of the list, not the lines between them. */
 export const mailRows = (): HTMLElement[] => [...$('list').querySelectorAll<HTMLElement>('.msg[data-index]')];
 

@@ -1,6 +1,7 @@
 import { $, make, textButton } from '../../kit/elements.ts';
 import { putAboveRows } from '../../kit/notices.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
+
 /** The last search of the server. It belongs to one query in one view. */
 export interface ServerSearch {
   key: string;

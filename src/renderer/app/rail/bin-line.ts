@@ -3,6 +3,7 @@ import { folderLabel } from '../../kit/folder-names.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
 import { accountId, folder } from '../state.ts';
+
 /** It is armed for one folder of one mailbox. */
 export const binArmed = new SecondPress(() => paintBinLine());
 
