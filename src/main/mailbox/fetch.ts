@@ -120,7 +120,13 @@ async function fetchOver(
 ): Promise<Outcome> {
   const { store } = mailbox;
   const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
-  const onListed = (folders: JudgedFolder[]) => learnFolders(mailbox, accountId, folders, client.namespaces);
+  const onListed = (folders: JudgedFolder[]) => {
+    try {
+      learnFolders(mailbox, accountId, folders, client.namespaces);
+    } catch (failure) {
+      mailbox.log(`could not keep which folders are Trash and Junk: ${messageOf(failure)}`);
+    }
+  };
   const engine = new SyncEngine({ store, client, accountId, onProgress, onListed, onRenamed, log: mailbox.log });
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
