@@ -1,6 +1,6 @@
 import { SmtpError } from '../../../send/refusals.ts';
 import { built } from '../../frame.ts';
-import type { CheckTools } from '../tools.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 import { dentist, openDentist, storedAnswers } from './calendar-steps.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -115,19 +115,19 @@ async function refuseNewest(t: CheckTools): Promise<void> {
   const invitation = invitationOf(t)?.id;
   // One that runs already would be joined, with its own connection and its own time.
   await mailbox.flushOutbox(t.accountId);
-  const { connectSmtp } = mailbox;
-  mailbox.connectSmtp = () => ({
-    verify: async () => true,
-    sendRaw: async () => {
-      throw new SmtpError({ code: 'RECIPIENT_REJECTED', message: '550 no such user' });
-    },
-    close() {},
+  using _server = replaced(mailbox, {
+    connectSmtp: () => ({
+      verify: async () => true,
+      sendRaw: async () => {
+        throw new SmtpError({ code: 'RECIPIENT_REJECTED', message: '550 no such user' });
+      },
+      close() {},
+    }),
   });
   others.run(DAY_MS, invitation);
   try {
     await mailbox.flushOutbox(t.accountId, { now: Date.now() + 60_000 });
   } finally {
     others.run(-DAY_MS, invitation);
-    mailbox.connectSmtp = connectSmtp;
   }
 }

@@ -2,7 +2,7 @@ import { built } from '../../frame.ts';
 import { OWN } from '../seed.ts';
 import { putSampleMail } from '../seed-messages.ts';
 import { closeCard, fill, openPane } from '../settings-card.ts';
-import type { CheckTools } from '../tools.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 
 const DOMAIN = 'supplier.example';
 const FIRST_UID = 8001;
@@ -84,13 +84,13 @@ async function checkFiling(t: CheckTools, deliver: () => void): Promise<void> {
   t.say(owed.length === 1 && owed[0]?.target === folder, 'a move waits for the server', folder);
 
   const moved: string[] = [];
-  const { moveThread } = mailbox;
-  mailbox.moveThread = async (_account, _thread, target) => {
-    moved.push(target);
-    return { moved: 1, folder: target };
-  };
+  using _server = replaced(mailbox, {
+    async moveThread(_account, _thread, target) {
+      moved.push(target);
+      return { moved: 1, folder: target };
+    },
+  });
   const { filed } = await mailbox.drainRuleActions(accountId);
-  mailbox.moveThread = moveThread;
   const left = store.owedRuleActions({ accountId }).length;
   t.say(filed === 1 && moved.join() === folder && left === 0, '⛔ and is made once', `${filed} filed, ${left} left`);
 }

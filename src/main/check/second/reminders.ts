@@ -2,7 +2,7 @@ import { localZone, wallOf, zonePartsAt } from '@veltrane/desktop-core';
 import type { MeetingNotice } from '../../desktop/notifier.ts';
 import { built } from '../../frame.ts';
 import { send } from '../../windows/push.ts';
-import type { CheckTools } from '../tools.ts';
+import { type CheckTools, replaced } from '../tools.ts';
 import { addMeeting, dentist, openDentist, saveMeeting } from './calendar-steps.ts';
 
 const MEETING = 'Reminder rehearsal';
@@ -24,11 +24,9 @@ export async function reminders(t: CheckTools): Promise<void> {
 function checkMentioned(t: CheckTools, id: number): MeetingNotice | undefined {
   const engine = built('reminders');
   const notices: MeetingNotice[] = [];
-  const { announce } = engine;
-  engine.announce = (notice) => notices.push(notice);
+  using _desktop = replaced(engine, { announce: (notice) => notices.push(notice) });
   const { reason } = engine.tick();
   const again = engine.tick();
-  engine.announce = announce;
   const mine = notices.find(({ eventId }) => eventId === id);
   t.say(mine?.minutesAway === 4 || mine?.minutesAway === 3, 'a meeting four minutes away is mentioned', reason);
   t.say(again.announced === 0, '⛔ and only once', again.announced);
