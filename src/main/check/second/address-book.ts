@@ -1,4 +1,5 @@
 import { COLLEAGUE, OWN } from '../seed.ts';
+import { fill } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 
 const SURNAME = COLLEAGUE.name.split(' ').at(-1) ?? '';
@@ -54,10 +55,7 @@ async function checkFilling(t: CheckTools): Promise<string[]> {
 
 /** Types into the search box, and waits for a list of so many people. */
 async function search(t: CheckTools, words: string, people: number): Promise<string[]> {
-  await t.page(({ $ }, typed) => {
-    $('c-search', HTMLInputElement).value = typed;
-    $('c-search').dispatchEvent(new Event('input', { bubbles: true }));
-  }, words);
+  await fill(t, '#c-search', words);
   await t.until(({ $ }, wanted) => $('c-list').querySelectorAll('.person').length === wanted, people);
   return namesIn(t);
 }
@@ -73,12 +71,7 @@ async function checkFinding(t: CheckTools, everybody: string[]): Promise<void> {
 }
 
 async function openColleague(t: CheckTools): Promise<void> {
-  await t.page(({ $ }, surname) => {
-    const row = [...$('c-list').querySelectorAll<HTMLElement>('.person')].find((each) =>
-      each.textContent.includes(surname),
-    );
-    row?.click();
-  }, SURNAME);
+  await t.pressNamed('#c-list .person', SURNAME);
   await t.until(({ $ }, name) => $('c-card').querySelector('h2')?.textContent === name, COLLEAGUE.name);
 }
 
@@ -113,10 +106,7 @@ async function checkCard(t: CheckTools): Promise<void> {
 async function checkOrders(t: CheckTools): Promise<void> {
   const before = await namesIn(t);
   const sorted = async (order: string, first: string | undefined): Promise<string[]> => {
-    await t.page(({ $ }, key) => {
-      $('c-sort', HTMLSelectElement).value = key;
-      $('c-sort').dispatchEvent(new Event('change', { bubbles: true }));
-    }, order);
+    await fill(t, '#c-sort', order);
     await t.until(({ $ }, name) => $('c-list').querySelector('.person-name')?.textContent === name, first ?? '');
     return namesIn(t);
   };

@@ -1,4 +1,5 @@
 import { built } from '../../frame.ts';
+import { fill } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 import { addMeeting, showCalendar } from './calendar-steps.ts';
 
@@ -15,10 +16,7 @@ export async function findingMeetings(t: CheckTools): Promise<void> {
     startsWall: `${day}T09:00:00`,
     endsWall: `${day}T10:00:00`,
   });
-  await t.page(({ $ }) => {
-    $('cal-q', HTMLInputElement).value = 'kayaking';
-    $('cal-q').dispatchEvent(new Event('input', { bubbles: true }));
-  });
+  await fill(t, '#cal-q', 'kayaking');
   await t.until(({ $ }) => $('cal-results').offsetHeight > 0);
   const found = await t.page(({ $ }) =>
     [...$('cal-results').querySelectorAll('button')].map((row) =>

@@ -52,10 +52,7 @@ async function checkSwitch(t: CheckTools): Promise<void> {
   t.say(armed.lastDone !== null, 'what was done can be undone', armed.text);
 
   const takeInHand = async (address: string): Promise<void> => {
-    await t.page(({ $ }, wanted) => {
-      const entries = [...$('rail-accounts').querySelectorAll<HTMLElement>('[data-account]')];
-      entries.find(({ textContent }) => textContent.includes(wanted))?.click();
-    }, address);
+    await t.pressNamed('#rail-accounts [data-account]', address);
     await t.until(({ $ }, wanted) => $('account-line').textContent === wanted, address);
   };
   await takeInHand(OTHER_OWN);

@@ -1,6 +1,7 @@
 import { guessSettingsDeep, useMicrosoftSignIn } from '../../mailbox/providers.ts';
 import { msSignIn } from '../../sign-in/clients.ts';
 import { OTHER_OWN } from '../seed.ts';
+import { fill } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 
 const COMPANY = 'harbour-works.test';
@@ -82,10 +83,7 @@ async function checkCompany(t: CheckTools): Promise<void> {
     await guessSettingsDeep(`ann@${COMPANY}`, { resolveMx: async () => [{ exchange, priority: 0 }] });
     await t.press('#btn-settings');
     await t.press('#set-add');
-    await t.page(({ $ }, address) => {
-      $('in-email', HTMLInputElement).value = address;
-      $('in-email').dispatchEvent(new Event('change', { bubbles: true }));
-    }, `ann@${COMPANY}`);
+    await fill(t, '#in-email', `ann@${COMPANY}`);
     await t.until(({ $ }) => $('provider-note').offsetHeight > 0);
     const seen = await t.page(({ $ }) => ({
       words: $('provider-note').textContent,

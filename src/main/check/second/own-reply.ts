@@ -1,5 +1,5 @@
 import { CORRESPONDENT, OWN } from '../seed.ts';
-import { fill, openPane } from '../settings-card.ts';
+import { closeCard, fill, openPane } from '../settings-card.ts';
 import type { CheckTools } from '../tools.ts';
 
 const NAME = 'Ashby, Robin';
@@ -27,8 +27,7 @@ export async function ownReply(t: CheckTools): Promise<void> {
   const own = await t.page(({ $ }) => [$('name-for').textContent, $('from-preview').textContent]);
   t.say(isTicked && own[0] === `Send as, from ${OWN}`, 'a name is saved for the mailbox that is named', own[0]);
   t.say(own[1] === `They will see: "${NAME}" <${OWN}>`, 'and shown as others will see it', own[1]);
-  await t.press('#settings-close');
-  await t.until(({ $ }) => $('settings').hidden);
+  await closeCard(t);
 
   await t.page(async ({ vtrOpenRef, vtrReplyTo }) => {
     const open = vtrOpenRef();
