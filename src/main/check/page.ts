@@ -3,8 +3,8 @@ import type { MailPage } from './page-names.ts';
 export const PATIENCE_MS = 4000;
 
 /**
- * The text of a call that runs a function in a page, the mail page unless it says otherwise. The function sees the page's own names in its first
- * argument, where it can also set them, and nothing of the module it is written in.
+ * The text of a call that runs a function in a page, the mail page unless it says otherwise. The function sees the
+ * page's own names in its first argument, where it can also set them, and nothing of the module it is written in.
  */
 export function inPage<Answer, Given extends unknown[], Page = MailPage>(
   work: (page: Page, ...given: Given) => Answer,

@@ -149,6 +149,11 @@ export class CheckTools extends Report {
     window.setSize(width, height);
     const [inner = width] = window.getContentSize();
     await this.until((_page, wanted) => Math.abs(innerWidth - wanted) <= 1, inner);
+    await this.#drawn();
+  }
+
+  /** Waits until the page is painted as it is now. */
+  async #drawn(): Promise<void> {
     await this.page(
       () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
     );
@@ -166,9 +171,7 @@ export class CheckTools extends Report {
     const file = join(this.scratch, name);
     this.pictures.set(name, file);
     // A capture is the last frame that was drawn. The first of these comes before the change is painted.
-    await this.page(
-      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true)))),
-    );
+    await this.#drawn();
     writeFileSync(file, (await contents.capturePage()).toPNG());
   }
 }
