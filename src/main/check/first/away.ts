@@ -1,3 +1,4 @@
+import { localZone, wallOf, zonePartsAt } from '@veltrane/desktop-core';
 import { built } from '../../frame.ts';
 import { OTHER_OWN, OWN } from '../seed.ts';
 import { putSampleMail } from '../seed-messages.ts';
@@ -25,9 +26,8 @@ export async function away(t: CheckTools): Promise<void> {
   const [here, there] = [t.accountId, other].map((id) => mailbox.awaySettings(id).enabled);
   t.say(here === true && there === false, '⛔ no other mailbox answers', `${here}, ${there}`);
 
-  const yesterday = new Date(Date.now() - 86_400_000);
-  const two = (number: number): string => String(number).padStart(2, '0');
-  await fill(t, '#ooo-to', `${yesterday.getFullYear()}-${two(yesterday.getMonth() + 1)}-${two(yesterday.getDate())}`);
+  const yesterday = wallOf(zonePartsAt(Date.now() - 86_400_000, localZone())).slice(0, 10);
+  await fill(t, '#ooo-to', yesterday);
   t.say(await state('has passed'), 'it ends by itself');
   const { enabled, answering, why } = mailbox.awaySettings(t.accountId);
   t.say(enabled && !answering && why === 'over', '⛔ and answers nobody then', why);
