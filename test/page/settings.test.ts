@@ -40,7 +40,7 @@ const message = (from: string, subject: string, to = 'ann.larsen@example.org'): 
 test('with the keyboard alone a name is saved by Escape, and a rule sorts the next message on the server', async () => {
   await using live = await LivePage.withMail();
   live.imap.deliver('INBOX', message('Bills <bills@harbour.example>', 'Old bill'));
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
 
   await live.press('Control+,');
   await live.until(() => document.activeElement?.id === 'tab-identity');
@@ -81,10 +81,10 @@ test('with the keyboard alone a name is saved by Escape, and a rule sorts the ne
     live.imap.folder(path).messages.map(({ raw }) => /Subject: (.*)\r/.exec(`${raw}`)?.[1]);
   live.imap.when(/^UID MOVE/, { refuse: 'not now' }, 1);
   live.imap.deliver('INBOX', message('Bills <bills@harbour.example>', 'New bill'));
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   // Refused once, it is tried again with the next fetch.
   await until(async () => {
-    await live.run(({ syncNow }) => syncNow());
+    await live.getMail();
     return inFolder('Clients').includes('New bill');
   });
   assert.ok(inFolder('INBOX').includes('Old bill'));
@@ -124,13 +124,13 @@ test('what sends mail by itself is never half set up, and one sender gets one an
   live.imap.deliver('INBOX', message(person, 'Two'));
   live.imap.deliver('INBOX', `List-Unsubscribe: <mailto:off@list.example>\r\n${message('news@list.example', 'News')}`);
   live.imap.deliver('INBOX', `Auto-Submitted: auto-replied\r\n${message('robot@far.example', 'Away too')}`);
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   const queued = () =>
     live.program.run(({ frame }) =>
       frame.store?.db.prepare("SELECT to_addrs FROM outbox WHERE subject LIKE 'Re: %'").pluck().all(),
     );
   await until(async () => (await queued())?.length !== 0);
-  await live.run(({ syncNow }) => syncNow());
+  await live.getMail();
   assert.deepEqual(await queued(), ['Bob <bob@friend.example>']);
 });
 
