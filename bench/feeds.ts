@@ -9,6 +9,7 @@ import { MAX_FEED_BYTES } from '../src/main/subscriptions/fetch.ts';
 import { Subscriptions } from '../src/main/subscriptions/index.ts';
 import { trustTestServers } from '../test/support/certificate.ts';
 import { PublishedCalendar, published, publishedEvent } from '../test/support/published-calendar.ts';
+import { busy } from './beside/report.ts';
 
 // How long windows wait while the largest feed there may be is fetched, read and stored: wanted are 50 ms at a time.
 
@@ -42,12 +43,6 @@ async function serve(): Promise<void> {
     process.send?.('changed');
   });
   process.send?.(calendar.address);
-}
-
-/** Processor time of this thread in milliseconds: other programs do not count. */
-function busy(): number {
-  const { user, system } = process.threadCpuUsage();
-  return (user + system) / 1000;
 }
 
 /** The longest time in which nothing else could be done, and the longest that a small write took, in milliseconds. */

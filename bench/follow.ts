@@ -8,6 +8,7 @@ import { SyncEngine } from '../src/sync/engine.ts';
 import { ImapClient } from '../src/sync/imap.ts';
 import { trustTestServers } from '../test/support/certificate.ts';
 import { FakeImap } from '../test/support/fake-imap.ts';
+import { busy } from './beside/report.ts';
 
 const HELD = 100_000;
 const letter = (uid: number): string =>
@@ -47,19 +48,15 @@ function fill(store: Store): void {
       for (let uid = first; uid < first + 1_000; uid += 1) {
         const raw = letter(uid);
         store.putMessage({
-          ...{
-            ...place,
-            uid,
-            messageId: `<${uid}@example.org>`,
-            subject: `letter ${uid}`,
-            fromAddr: 'bob@example.org',
-          },
-          ...{
-            dateUtc: uid * 60_000,
-            blobHash: store.putBlob(Buffer.from(raw)),
-            bodyComplete: true,
-            hasAttachment: false,
-          },
+          ...place,
+          uid,
+          messageId: `<${uid}@example.org>`,
+          subject: `letter ${uid}`,
+          fromAddr: 'bob@example.org',
+          dateUtc: uid * 60_000,
+          blobHash: store.putBlob(Buffer.from(raw)),
+          bodyComplete: true,
+          hasAttachment: false,
         });
         store.indexMessage({ ...place, uid, subject: `letter ${uid}`, sender: 'bob', body: `words of ${uid}` });
       }
@@ -70,13 +67,9 @@ function fill(store: Store): void {
 
 /** The longest time that this thread worked without a pause, whatever else the computer was doing. */
 function watchPauses(): () => number {
-  const worked = () => {
-    const { user, system } = process.threadCpuUsage();
-    return (user + system) / 1000;
-  };
-  let [last, longest] = [worked(), 0];
+  let [last, longest] = [busy(), 0];
   const watch = setInterval(() => {
-    const now = worked();
+    const now = busy();
     longest = Math.max(longest, now - last);
     last = now;
   });
