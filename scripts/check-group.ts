@@ -6,23 +6,20 @@ import type { Group } from '../src/main/check/tools.ts';
 const wanted = process.argv.splice(2);
 // The program reads its switches while it is loaded.
 process.argv.push('--ui-smoke');
-const { firstPass } = await import('../src/main/check/first/index.ts');
-const { secondPass } = await import('../src/main/check/second/index.ts');
+const { groups } = await import('../src/main/check/groups/index.ts');
+const all = groups as Group[];
 
-const all = [...firstPass, ...secondPass];
 const chosen = wanted.map((name) => all.find((group) => group.name === name));
 if (chosen.length === 0 || chosen.includes(undefined)) {
   console.error(`Name the groups to run: ${all.map(({ name }) => name).join(' ')}`);
   process.exit(2);
 }
 
-const run = new Set(firstPass.slice(0, 2));
+const run = new Set(all.slice(0, 2));
 const include = (group: Group | undefined): void => {
   group?.after?.forEach(include);
   if (group) run.add(group);
 };
 chosen.forEach(include);
-for (const pass of [firstPass, secondPass] as Group[][]) {
-  pass.splice(0, pass.length, ...pass.filter((group) => run.has(group)));
-}
+all.splice(0, all.length, ...all.filter((group) => run.has(group)));
 await import('../src/main/entry.ts');

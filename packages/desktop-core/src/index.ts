@@ -9,6 +9,7 @@ export * from './icalendar/sentences.ts';
 export * from './icalendar/write.ts';
 export * from './mbox.ts';
 export { movedRule, type SeriesStart } from './moved-rule.ts';
+export { of } from './of.ts';
 export * from './query.ts';
 export * from './quiet-hours.ts';
 export * from './reading.ts';

@@ -3,27 +3,19 @@ import {
   allZones,
   type CalendarRow,
   type EventRow,
-  type InviteUndo,
   localZone,
   type Ms,
   type Occurrence,
-  type ParsedInvite,
+  of,
   Refusal,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
   CalendarChanges,
   CalendarImportResult,
-  CancellationApplied,
-  EventInput,
-  EventMove,
   EventSearchResult,
-  InvitationState,
-  ReplyApplied,
   ZoneList,
 } from '../../bridge/operations/calendar.ts';
-import type { AnswerStored } from '../../bridge/operations/invitations.ts';
-import type { InviteAnswer } from '../mailbox/invites.ts';
 import * as answers from './answers.ts';
 import * as cancellations from './cancellations.ts';
 import * as events from './events.ts';
@@ -140,25 +132,15 @@ export class Calendar {
   event(id: number): Meeting | null {
     return this.store.getEvent(id);
   }
-  saveEvent(input: EventInput): { id: number; uid: string } {
-    return events.saveEvent(this, input);
-  }
-  moveEvent(id: number, target: EventMove): ReturnType<typeof events.moveEvent> {
-    return events.moveEvent(this, id, target);
-  }
-  removeEvent(id: number): { removed: boolean } {
-    return events.removeEvent(this, id);
-  }
-  excludeOccurrence(id: number, startsAt: Ms): { changed: boolean } {
-    return events.excludeOccurrence(this, id, startsAt);
-  }
+  saveEvent = of(this, events.saveEvent);
+  moveEvent = of(this, events.moveEvent);
+  removeEvent = of(this, events.removeEvent);
+  excludeOccurrence = of(this, events.excludeOccurrence);
 
   search(words: string, options: { limit?: number } = {}): EventSearchResult {
     return files.search(this, words, options);
   }
-  fileForEvent(id: number): files.EventFile {
-    return files.fileForEvent(this, id);
-  }
+  fileForEvent = of(this, files.fileForEvent);
   importFile(text: string, options: files.ImportOptions = {}): Promise<CalendarImportResult> {
     return files.importFile(this, text, options);
   }
@@ -166,46 +148,22 @@ export class Calendar {
   invitation(eventId: number, from: string, options: invites.InvitationOptions = {}): invites.BuiltInvitation {
     return invites.invitation(this, eventId, from, options);
   }
-  invitationState(eventId: number): InvitationState {
-    return invites.invitationState(this, eventId);
-  }
-  inviteRecord(eventId: number): { when: string | null; undo: InviteUndo } {
-    return invites.inviteRecord(this, eventId);
-  }
-  markInvited(eventId: number, sequence: number): invites.Marked {
-    return invites.markInvited(this, eventId, sequence);
-  }
-  askAgain(eventId: number): InviteUndo['answers'] {
-    return invites.askAgain(this, eventId);
-  }
-  forgetInvited(eventId: number, undo: Partial<InviteUndo>): invites.Forgotten {
-    return invites.forgetInvited(this, eventId, undo);
-  }
-  reassertInvited(eventId: number, record: invites.Reasserted): { invited: number | null } {
-    return invites.reassertInvited(this, eventId, record);
-  }
+  invitationState = of(this, invites.invitationState);
+  inviteRecord = of(this, invites.inviteRecord);
+  markInvited = of(this, invites.markInvited);
+  askAgain = of(this, invites.askAgain);
+  forgetInvited = of(this, invites.forgetInvited);
+  reassertInvited = of(this, invites.reassertInvited);
 
   /** Puts the person's answer to an invitation into their own calendar. */
-  applyAnswer(invitation: ParsedInvite | null, answer: InviteAnswer, address: string): AnswerStored {
-    return answers.applyAnswer(this, invitation, answer, address);
-  }
-  applyReply(reply: ParsedInvite | null): ReplyApplied {
-    return answers.applyReply(this, reply);
-  }
-  repliesWaiting(eventId: number): { waiting: answers.WaitingReply[]; looked: number } {
-    return answers.repliesWaiting(this, eventId);
-  }
-  recordWaitingReplies(eventId: number): { recorded: number; of: number } {
-    return answers.recordWaitingReplies(this, eventId);
-  }
+  applyAnswer = of(this, answers.applyAnswer);
+  applyReply = of(this, answers.applyReply);
+  repliesWaiting = of(this, answers.repliesWaiting);
+  recordWaitingReplies = of(this, answers.recordWaitingReplies);
   /** The organiser's message that calls a meeting, or one date of it, off. */
-  applyCancellation(message: ParsedInvite | null): CancellationApplied {
-    return cancellations.applyCancellation(this, message);
-  }
+  applyCancellation = of(this, cancellations.applyCancellation);
   /** The person calls off a meeting of their own. Answers whether it was not off already. */
-  callOff(eventId: number, sequence: number): boolean {
-    return cancellations.callOff(this, eventId, sequence);
-  }
+  callOff = of(this, cancellations.callOff);
 }
 
 function named(name: string): string {

@@ -2,9 +2,8 @@ import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { firstPass } from './first/index.ts';
+import { groups } from './groups/index.ts';
 import { PICTURES } from './pictures.ts';
-import { secondPass } from './second/index.ts';
 import { siteShots } from './site-shots.ts';
 import { smokeTest } from './smoke.ts';
 import { CheckTools } from './tools.ts';
@@ -13,7 +12,7 @@ import { CheckTools } from './tools.ts';
 async function uiSmokeTest(): Promise<number> {
   const t = new CheckTools(mkdtempSync(join(tmpdir(), 'vtr-ui-smoke-')));
   try {
-    for (const group of [...firstPass, ...secondPass]) await group(t);
+    for (const group of groups) await group(t);
     checkPictures(t);
   } catch (failure) {
     t.threw(failure);

@@ -14,10 +14,11 @@ async function setUp(t: TestContext) {
   const opened = await sendingMailbox(t);
   const { mailbox, imap } = opened;
   const sent: SendRequest[] = [];
+  const realSend = mailbox.send;
   mailbox.send = (accountId, request) => {
     const { alongside, ...words } = request;
     sent.push(words);
-    return Mailbox.prototype.send.call(mailbox, accountId, request);
+    return realSend(accountId, request);
   };
   const deliver = (from: string, more: string[] = [], at = Date.now(), folder = 'INBOX') => {
     const date = new Date(at);

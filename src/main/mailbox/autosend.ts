@@ -66,7 +66,7 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
   const messages = newMail(mailbox, accountId, seen, MOST_MESSAGES);
   for (const message of messages) {
     if (message.passedOver || message.outbound || isUnwanted(message)) continue;
-    const headers = await mailbox.headersOf(accountId, message);
+    const headers = await headersOf(mailbox, accountId, message);
     for (const kind of kinds) {
       const verdict = judge[kind](message, headers);
       if (!verdict.send) {

@@ -95,7 +95,7 @@ export function setAwaySettings(mailbox: Mailbox, accountId: number, settings: A
     save('fwdEnabled', word(settings.forwarding.enabled));
     save('fwdTo', settings.forwarding.to.trim());
   }
-  return mailbox.awaySettings(accountId);
+  return awaySettings(mailbox, accountId);
 }
 
 /** Both days are days away. Dates written this way are in order as texts, whatever the time zone. */

@@ -22,7 +22,7 @@ const ROWS_ON_A_PAGE = 200;
 export function inbox(mailbox: Mailbox, accountId: number, ask: InboxAsk): InboxPage {
   const { state = null, limit = ROWS_ON_A_PAGE, snoozed = false, folder = null, starred = false, sort = 'new' } = ask;
   // Whoever chooses a folder sees what is in it, Junk and Trash too.
-  const where = { accountId, folder, skipFolders: folder ? [] : mailbox.triageSkips(accountId) };
+  const where = { accountId, folder, skipFolders: folder ? [] : triageSkips(mailbox, accountId) };
   const { store } = mailbox;
   const counts = store.threadCounts(where);
   const later = store.snoozedCount(where);

@@ -58,9 +58,9 @@ export async function fetchOlder(
   { onProgress }: Pick<FetchOptions, 'onProgress'>,
 ): Promise<SyncOutcome> {
   // The engine finds the gap and resumes a half-finished one; a second way to page back would be a second way to be wrong.
-  const limit = mailbox.fetchDepth(accountId) + FIRST_WINDOW;
+  const limit = fetchDepth(mailbox, accountId) + FIRST_WINDOW;
   mailbox.setAccountPref(accountId, 'depth', String(limit));
-  return mailbox.sync(accountId, { onProgress, limit });
+  return sync(mailbox, accountId, { onProgress, limit });
 }
 
 function windowOf(value: unknown): number | null {
@@ -77,7 +77,7 @@ async function fetchOnce(
   { limit: asked, ...options }: FetchOptions,
 ): Promise<Outcome> {
   if (mailbox.syncing.has(accountId)) return { skipped: true, reason: 'This mailbox is already fetching.' };
-  const limit = windowOf(asked) ?? mailbox.fetchDepth(accountId);
+  const limit = windowOf(asked) ?? fetchDepth(mailbox, accountId);
   try {
     return await withOnlyConnection(mailbox, accountId, (client) =>
       fetchOver(mailbox, accountId, client, { ...options, limit }),

@@ -23,7 +23,7 @@ export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
 export async function serverFolders(mailbox: Mailbox, accountId: number): Promise<ListedFolder[]> {
   const listed = await withImap(mailbox, accountId, (client) => client.listAllFolders());
   const held = new Map(mailbox.store.folders({ accountId }).map(({ name, total }) => [name, total]));
-  const chosen = mailbox.syncedFolders(accountId);
+  const chosen = syncedFolders(mailbox, accountId);
   return listed.map((folder) => ({
     ...folder,
     held: held.get(folder.name) ?? 0,
@@ -98,8 +98,8 @@ function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string)
     const path = mailbox.accountPref(accountId, bin);
     if (path) mailbox.setAccountPref(accountId, bin, pathNow(path));
   }
-  const chosen = mailbox.syncedFolders(accountId);
-  if (chosen) mailbox.setSyncedFolders(accountId, chosen.map(pathNow));
+  const chosen = syncedFolders(mailbox, accountId);
+  if (chosen) setSyncedFolders(mailbox, accountId, chosen.map(pathNow));
   return renamed;
 }
 

@@ -15,9 +15,9 @@ export function identities(mailbox: Mailbox, accountId: number): Identity[] {
     const { aliasId } = identity;
     return {
       ...identity,
-      name: aliasId === null ? mailbox.displayName(accountId) || null : identity.name,
-      signature: mailbox.signature(accountId, aliasId),
-      ownSignature: aliasId === null || mailbox.hasOwnSignature(accountId, aliasId),
+      name: aliasId === null ? displayName(mailbox, accountId) || null : identity.name,
+      signature: signature(mailbox, accountId, aliasId),
+      ownSignature: aliasId === null || hasOwnSignature(mailbox, accountId, aliasId),
     };
   });
 }
@@ -40,7 +40,7 @@ export function identityFor(
 }
 
 export function removeAlias(mailbox: Mailbox, accountId: number, aliasId: number): { ok: boolean } {
-  mailbox.clearSignature(accountId, aliasId);
+  clearSignature(mailbox, accountId, aliasId);
   return mailbox.store.removeAlias({ accountId, aliasId });
 }
 

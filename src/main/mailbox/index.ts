@@ -1,5 +1,4 @@
-import type { OutboxInvite, OutboxRow, Rule, RuleProposal, SecretStore, Store } from '@veltrane/desktop-core';
-import type { PreferenceName } from '../../bridge/operations/preferences.ts';
+import { type OutboxInvite, type OutboxRow, of, type Rule, type SecretStore, type Store } from '@veltrane/desktop-core';
 import type { SmtpClient } from '../../send/smtp.ts';
 import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
 import * as archive from '../files/archive.ts';
@@ -26,7 +25,7 @@ import * as outbox from './outbox.ts';
 import * as pictures from './pictures.ts';
 import * as prefill from './prefill.ts';
 import * as prefs from './prefs.ts';
-import type { MessageRef, MessageSummary } from './reader.ts';
+import type { MessageRef } from './reader.ts';
 import * as reader from './reader.ts';
 import * as rules from './rules.ts';
 import * as search from './search.ts';
@@ -117,60 +116,30 @@ export class Mailbox {
   // Connections. Whoever opens one closes it.
 
   /** A signed-in connection to the mailbox's own server. */
-  openImap(accountId: number): Promise<ImapSession> {
-    return connecting.openImap(this, accountId);
-  }
+  openImap = of(this, connecting.openImap);
   /** Not yet connected. */
-  openSmtp(accountId: number): Promise<SmtpSession> {
-    return outbox.openSmtp(this, accountId);
-  }
+  openSmtp = of(this, outbox.openSmtp);
 
   // Preferences
 
   /** Null when it was never set. A blank text means the default, like null, and never 0. */
-  pref(name: PreferenceName): string | null {
-    return prefs.pref(this, name);
-  }
-  setPref(name: PreferenceName, value: string): { name: string; value: string } {
-    return prefs.setPref(this, name, value);
-  }
-  accountPref(accountId: number, name: prefs.AccountPref): string | null {
-    return prefs.accountPref(this, accountId, name);
-  }
+  pref = of(this, prefs.pref);
+  setPref = of(this, prefs.setPref);
+  accountPref = of(this, prefs.accountPref);
   /** Writes nothing for a mailbox that has been removed. */
-  setAccountPref(accountId: number, name: prefs.AccountPref, value: string): void {
-    prefs.setAccountPref(this, accountId, name, value);
-  }
-  mailboxSettings(accountId: number): prefs.MailboxSettings {
-    return prefs.mailboxSettings(this, accountId);
-  }
-  applyMailboxSettings(accountId: number, values: unknown): prefs.SettingsApplied {
-    return prefs.applyMailboxSettings(this, accountId, values);
-  }
+  setAccountPref = of(this, prefs.setAccountPref);
+  mailboxSettings = of(this, prefs.mailboxSettings);
+  applyMailboxSettings = of(this, prefs.applyMailboxSettings);
 
   // Mailboxes
 
-  list(): accounts.MailboxRecord[] {
-    return accounts.list(this);
-  }
-  add(details: accounts.NewMailbox): Promise<accounts.MailboxAdded> {
-    return accounts.add(this, details);
-  }
-  changePassword(accountId: number, password: string): Promise<accounts.CredentialChanged> {
-    return accounts.changePassword(this, accountId, password);
-  }
-  updateServers(accountId: number, settings: accounts.ServerSettings): Promise<accounts.SavedServers> {
-    return accounts.updateServers(this, accountId, settings);
-  }
-  addMicrosoft(details: { email: string }): Promise<accounts.MailboxAdded> {
-    return signedIn.addMicrosoft(this, details);
-  }
-  addGoogle(details: { email: string }): Promise<accounts.MailboxAdded> {
-    return signedIn.addGoogle(this, details);
-  }
-  signInAgain(accountId: number): Promise<accounts.CredentialChanged> {
-    return signedIn.signInAgain(this, accountId);
-  }
+  list = of(this, accounts.list);
+  add = of(this, accounts.add);
+  changePassword = of(this, accounts.changePassword);
+  updateServers = of(this, accounts.updateServers);
+  addMicrosoft = of(this, signedIn.addMicrosoft);
+  addGoogle = of(this, signedIn.addGoogle);
+  signInAgain = of(this, signedIn.signInAgain);
   /** Mail of a mailbox signed in with Google is never sent to the AI services. */
   keepsMailOffServers(accountId: number): boolean {
     return configOf(this, accountId).auth === 'google';
@@ -185,18 +154,14 @@ export class Mailbox {
   sync(accountId: number, options: fetching.FetchOptions = {}): Promise<fetching.SyncOutcome> {
     return fetching.sync(this, accountId, options);
   }
-  fetchDepth(accountId: number): number {
-    return fetching.fetchDepth(this, accountId);
-  }
+  fetchDepth = of(this, fetching.fetchDepth);
   fetchOlder(
     accountId: number,
     options: Pick<fetching.FetchOptions, 'onProgress'> = {},
   ): Promise<fetching.SyncOutcome> {
     return fetching.fetchOlder(this, accountId, options);
   }
-  checkAttachmentsSoon(): void {
-    backfill.checkAttachmentsSoon(this);
-  }
+  checkAttachmentsSoon = of(this, backfill.checkAttachmentsSoon);
   searchServer(
     accountId: number,
     query: string,
@@ -212,9 +177,7 @@ export class Mailbox {
     return rules.rules(this, accountId ?? null);
   }
   /** Replaces the whole list. Takes it as a page or a file gave it. */
-  setRules(list: unknown): { count: number } {
-    return rules.setRules(this, list);
-  }
+  setRules = of(this, rules.setRules);
   applyRules(accountId: number, options: { since?: number; now?: number } = {}): rules.RulesApplied {
     return rules.applyRules(this, accountId, options);
   }
@@ -222,36 +185,22 @@ export class Mailbox {
   drainRuleActions(accountId: number, options: { limit?: number } = {}): Promise<rules.Drained> {
     return rules.drainRuleActions(this, accountId, options);
   }
-  suggestions(accountId: number): RuleProposal[] {
-    return rules.suggestions(this, accountId);
-  }
-  muted(accountId: number): Set<string> {
-    return mutes.muted(this, accountId);
-  }
-  isMuted(accountId: number, threadId: string): boolean {
-    return mutes.isMuted(this, accountId, threadId);
-  }
+  suggestions = of(this, rules.suggestions);
+  muted = of(this, mutes.muted);
+  isMuted = of(this, mutes.isMuted);
   setMuted(accountId: number, threadId: string, on = true): { muted: boolean } {
     return mutes.setMuted(this, accountId, threadId, on);
   }
-  autoSettings(accountId: number): away.AutoSettings {
-    return away.autoSettings(this, accountId);
-  }
-  awaySettings(accountId: number): away.AwaySettings {
-    return away.awaySettings(this, accountId);
-  }
-  setAwaySettings(accountId: number, settings: away.AwayChoice): away.AwaySettings {
-    return away.setAwaySettings(this, accountId, settings);
-  }
+  autoSettings = of(this, away.autoSettings);
+  awaySettings = of(this, away.awaySettings);
+  setAwaySettings = of(this, away.setAwaySettings);
   static oooOpen(days: { from: string; to: string }, now = Date.now()): away.AwayWindow {
     return away.oooOpen(days, now);
   }
   autoSend(accountId: number, options: { now?: number } = {}): Promise<autosend.AutoPass> {
     return autosend.autoSend(this, accountId, options);
   }
-  headersOf(accountId: number, message: MessageRef): Promise<Record<string, string>> {
-    return autosend.headersOf(this, accountId, message);
-  }
+  headersOf = of(this, autosend.headersOf);
 
   // Lists
 
@@ -259,51 +208,27 @@ export class Mailbox {
     return courts.inbox(this, accountId, ask);
   }
   /** Folders that the courts leave out: Trash and Junk. */
-  triageSkips(accountId: number): string[] {
-    return courts.triageSkips(this, accountId);
-  }
+  triageSkips = of(this, courts.triageSkips);
   setDone(accountId: number, threadId: string, done = true): { changed: boolean; threadId: string; done: boolean } {
     return courts.setDone(this, accountId, threadId, done);
   }
-  snooze(accountId: number, threadId: string, until: number | null): { changed: boolean; until: number | null } {
-    return courts.snooze(this, accountId, threadId, until);
-  }
-  recentlyDone(accountId: number): courts.DoneRow[] {
-    return courts.recentlyDone(this, accountId);
-  }
-  search(accountId: number, query: string): search.SearchResult {
-    return search.search(this, accountId, query);
-  }
+  snooze = of(this, courts.snooze);
+  recentlyDone = of(this, courts.recentlyDone);
+  search = of(this, search.search);
   space(options: { biggest?: number } = {}): search.SpaceReport {
     return search.space(this, options);
   }
-  spaceAside(): Promise<search.SpaceReport> {
-    return search.spaceAside(this);
-  }
+  spaceAside = of(this, search.spaceAside);
 
   // Reading. Never touches the network, except `image` and the read mark on the server.
 
-  conversation(accountId: number, threadId: string): MessageSummary[] {
-    return reader.conversation(this, accountId, threadId);
-  }
-  open(accountId: number, message: MessageRef): Promise<reader.OpenedMessage | null> {
-    return reader.open(this, accountId, message);
-  }
-  markRead(accountId: number, message: MessageRef): Promise<actions.MarkedRead> {
-    return actions.markRead(this, accountId, message);
-  }
-  attachment(accountId: number, message: MessageRef, index: number): Promise<pictures.AttachmentItem | null> {
-    return pictures.attachment(this, accountId, message, index);
-  }
-  inlineImage(accountId: number, threadId: string, cid: string): Promise<{ dataUri: string } | null> {
-    return pictures.inlineImage(this, accountId, threadId, cid);
-  }
-  image(accountId: number, picture: MessageRef & { index: number }): Promise<pictures.RemotePicture> {
-    return pictures.image(this, accountId, picture);
-  }
-  invite(accountId: number, message: MessageRef): Promise<invites.MessageInvitation | null> {
-    return invites.invite(this, accountId, message);
-  }
+  conversation = of(this, reader.conversation);
+  open = of(this, reader.open);
+  markRead = of(this, actions.markRead);
+  attachment = of(this, pictures.attachment);
+  inlineImage = of(this, pictures.inlineImage);
+  image = of(this, pictures.image);
+  invite = of(this, invites.invite);
   answerInvite<Recorded = null>(
     accountId: number,
     message: MessageRef,
@@ -315,21 +240,11 @@ export class Mailbox {
 
   // Acting on conversations
 
-  deleteThread(accountId: number, threadId: string): Promise<{ moved: number; trash?: string }> {
-    return actions.deleteThread(this, accountId, threadId);
-  }
-  moveThread(accountId: number, threadId: string, target: string): Promise<{ moved: number; folder?: string }> {
-    return actions.moveThread(this, accountId, threadId, target);
-  }
-  deleteForever(accountId: number, threadId: string): Promise<{ deleted: number }> {
-    return actions.deleteForever(this, accountId, threadId);
-  }
-  markUnread(accountId: number, threadId: string): Promise<actions.FlagsChanged> {
-    return actions.markUnread(this, accountId, threadId);
-  }
-  markThreadRead(accountId: number, threadId: string): Promise<actions.FlagsChanged> {
-    return actions.markThreadRead(this, accountId, threadId);
-  }
+  deleteThread = of(this, actions.deleteThread);
+  moveThread = of(this, actions.moveThread);
+  deleteForever = of(this, actions.deleteForever);
+  markUnread = of(this, actions.markUnread);
+  markThreadRead = of(this, actions.markThreadRead);
   setStarred(
     accountId: number,
     threadId: string,
@@ -337,56 +252,30 @@ export class Mailbox {
   ): Promise<{ changed: boolean; starred: boolean; server: boolean }> {
     return actions.setStarred(this, accountId, threadId, starred);
   }
-  doneFromSender(accountId: number, address: string): { threadIds: string[] } {
-    return actions.doneFromSender(this, accountId, address);
-  }
-  leaveList(accountId: number, message: MessageRef): Promise<actions.ListLeft> {
-    return actions.leaveList(this, accountId, message);
-  }
+  doneFromSender = of(this, actions.doneFromSender);
+  leaveList = of(this, actions.leaveList);
   /** The paths the server names Trash and Junk. */
   static binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
     return actions.binsOf(client);
   }
-  junkThread(accountId: number, threadId: string): Promise<junk.Junked> {
-    return junk.junkThread(this, accountId, threadId);
-  }
-  notJunkThread(accountId: number, threadId: string): Promise<junk.NotJunked> {
-    return junk.notJunkThread(this, accountId, threadId);
-  }
+  junkThread = of(this, junk.junkThread);
+  notJunkThread = of(this, junk.notJunkThread);
 
   // Folders
 
   folderKind(accountId: number, folder: string): folderUse.FolderKind {
     return folderUse.folderKind(this, accountId)(folder);
   }
-  folders(accountId: number): folders.HeldFolder[] {
-    return folders.folders(this, accountId);
-  }
-  serverFolders(accountId: number): Promise<folders.ListedFolder[]> {
-    return folders.serverFolders(this, accountId);
-  }
+  folders = of(this, folders.folders);
+  serverFolders = of(this, folders.serverFolders);
   /** Null when nobody has chosen: every folder is fetched. */
-  syncedFolders(accountId: number): string[] | null {
-    return folders.syncedFolders(this, accountId);
-  }
-  setSyncedFolders(accountId: number, names: string[]): { folders: string[] } {
-    return folders.setSyncedFolders(this, accountId, names);
-  }
-  createFolder(accountId: number, folder: string): Promise<{ created: string }> {
-    return folders.createFolder(this, accountId, folder);
-  }
-  renameFolder(accountId: number, from: string, to: string): Promise<{ renamed: number; folder?: string }> {
-    return folders.renameFolder(this, accountId, from, to);
-  }
-  deleteFolder(accountId: number, folder: string): Promise<{ deleted: string }> {
-    return folders.deleteFolder(this, accountId, folder);
-  }
-  emptyFolder(accountId: number, folder: string): Promise<{ deleted: number; folder: string }> {
-    return folders.emptyFolder(this, accountId, folder);
-  }
-  markFolderRead(accountId: number, folder: string): Promise<actions.FlagsChanged> {
-    return folders.markFolderRead(this, accountId, folder);
-  }
+  syncedFolders = of(this, folders.syncedFolders);
+  setSyncedFolders = of(this, folders.setSyncedFolders);
+  createFolder = of(this, folders.createFolder);
+  renameFolder = of(this, folders.renameFolder);
+  deleteFolder = of(this, folders.deleteFolder);
+  emptyFolder = of(this, folders.emptyFolder);
+  markFolderRead = of(this, folders.markFolderRead);
 
   // Message files
 
@@ -407,18 +296,14 @@ export class Mailbox {
 
   // Addresses the mailbox sends from
 
-  identities(accountId: number): identities.Identity[] {
-    return identities.identities(this, accountId);
-  }
+  identities = of(this, identities.identities);
   addAlias(accountId: number, address: string, name: string): ReturnType<Store['addAlias']> {
     return this.store.addAlias({ accountId, address, name });
   }
   renameAlias(accountId: number, aliasId: number, name: string): { ok: boolean } {
     return this.store.renameAlias({ accountId, aliasId, name });
   }
-  removeAlias(accountId: number, aliasId: number): { ok: boolean } {
-    return identities.removeAlias(this, accountId, aliasId);
-  }
+  removeAlias = of(this, identities.removeAlias);
   /** The sign-off in effect: an address without its own has the mailbox's. */
   signature(accountId: number, aliasId: number | null = null): string {
     return identities.signature(this, accountId, aliasId);
@@ -426,18 +311,10 @@ export class Mailbox {
   setSignature(accountId: number, text: string, aliasId: number | null = null): { length: number } {
     return identities.setSignature(this, accountId, text, aliasId);
   }
-  hasOwnSignature(accountId: number, aliasId: number): boolean {
-    return identities.hasOwnSignature(this, accountId, aliasId);
-  }
-  clearSignature(accountId: number, aliasId: number): { cleared: true } {
-    return identities.clearSignature(this, accountId, aliasId);
-  }
-  displayName(accountId: number): string {
-    return identities.displayName(this, accountId);
-  }
-  setDisplayName(accountId: number, text: string): { name: string } {
-    return identities.setDisplayName(this, accountId, text);
-  }
+  hasOwnSignature = of(this, identities.hasOwnSignature);
+  clearSignature = of(this, identities.clearSignature);
+  displayName = of(this, identities.displayName);
+  setDisplayName = of(this, identities.setDisplayName);
 
   // Writing and sending
 
@@ -451,32 +328,20 @@ export class Mailbox {
   ): Promise<prefill.ReplyPrefill | null> {
     return prefill.replyDraft(this, accountId, message, options);
   }
-  forwardDraft(accountId: number, message: MessageRef): Promise<prefill.ForwardPrefill | null> {
-    return prefill.forwardDraft(this, accountId, message);
-  }
+  forwardDraft = of(this, prefill.forwardDraft);
   /** Queues one message. It leaves at the first flush after its undo window. */
-  send(accountId: number, request: sending.SendRequest): Promise<sending.SendQueued> {
-    return sending.send(this, accountId, request);
-  }
+  send = of(this, sending.send);
   outbox(accountId: number): OutboxRow[] {
     return this.store.outbox({ accountId });
   }
   flushOutbox(accountId: number, options: { now?: number } = {}): Promise<outbox.FlushSummary> {
     return outbox.flushOutbox(this, accountId, options);
   }
-  cancelSend(accountId: number, id: number): { cancelled: boolean; reason: string | null } {
-    return outbox.cancelSend(this, accountId, id);
-  }
-  retrySend(accountId: number, id: number): Promise<outbox.Retried> {
-    return outbox.retrySend(this, accountId, id);
-  }
-  discardSend(accountId: number, id: number): { discarded: boolean; reason: string | null } {
-    return outbox.discardSend(this, accountId, id);
-  }
+  cancelSend = of(this, outbox.cancelSend);
+  retrySend = of(this, outbox.retrySend);
+  discardSend = of(this, outbox.discardSend);
   clearSendNote(accountId: number, id: number): { cleared: boolean } {
     return { cleared: this.store.clearSendNote({ accountId, id }) };
   }
-  resolveUnknown(accountId: number, id: number, outcome: 'sent' | 'resend' | 'discard'): Promise<{ settled: boolean }> {
-    return outbox.resolveUnknown(this, accountId, id, outcome);
-  }
+  resolveUnknown = of(this, outbox.resolveUnknown);
 }

@@ -67,7 +67,7 @@ export async function answerInvite<Recorded>(
 ): Promise<SendQueued & { calendar: Recorded | null }> {
   const chosen = INVITE_ANSWERS.find((each) => each === answer.toUpperCase());
   if (!chosen) throw refused('BAD_ANSWER', 'Choose Accept, Maybe or Decline.');
-  const invitation = await mailbox.invite(accountId, message);
+  const invitation = await invite(mailbox, accountId, message);
   if (!invitation) throw refused('NO_INVITE', 'There is no invitation here.');
   if (invitation.cancelled) {
     throw refused('CANCELLED', 'That meeting has been cancelled, so there is nothing to answer.');

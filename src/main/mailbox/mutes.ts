@@ -20,16 +20,16 @@ function idsIn(stored: string | null): string[] {
 
 /** What another computer muted joins what was muted here. */
 export function withMuted(mailbox: Mailbox, accountId: number, brought: string): string {
-  const all = new Set([...idsIn(brought), ...mailbox.muted(accountId)]);
+  const all = new Set([...idsIn(brought), ...muted(mailbox, accountId)]);
   return JSON.stringify([...all].slice(-MOST_MUTED));
 }
 
 export function isMuted(mailbox: Mailbox, accountId: number, threadId: string): boolean {
-  return mailbox.muted(accountId).has(mailbox.store.presentThread({ accountId, threadId }));
+  return muted(mailbox, accountId).has(mailbox.store.presentThread({ accountId, threadId }));
 }
 
 export function setMuted(mailbox: Mailbox, accountId: number, threadId: string, on: boolean): { muted: boolean } {
-  const list = mailbox.muted(accountId);
+  const list = muted(mailbox, accountId);
   const present = mailbox.store.presentThread({ accountId, threadId });
   if (on) list.add(present);
   else list.delete(present);
@@ -45,7 +45,7 @@ export function applyMutes(mailbox: Mailbox, accountId: number): void {
       SELECT DISTINCT ${THREAD_KEY} FROM messages
       WHERE account_id = ? AND done_at IS NULL AND ${THREAD_KEY} IN (SELECT value FROM json_each(?))`)
     .pluck()
-    .all(accountId, JSON.stringify([...mailbox.muted(accountId)])) as string[];
+    .all(accountId, JSON.stringify([...muted(mailbox, accountId)])) as string[];
   if (reopened.length === 0) return;
   mailbox.store.transaction(() => {
     for (const threadId of reopened) mailbox.store.setDone({ accountId, threadId, done: true });

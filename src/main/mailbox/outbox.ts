@@ -98,7 +98,7 @@ const PATIENCE_MS = 5000;
 
 async function flushNow(mailbox: Mailbox, accountId: number): Promise<FlushSummary | null> {
   const patience = pause(PATIENCE_MS, null, { ref: false });
-  return Promise.race([mailbox.flushOutbox(accountId).catch(() => null), patience]);
+  return Promise.race([flushOutbox(mailbox, accountId, {}).catch(() => null), patience]);
 }
 
 export function cancelSend(

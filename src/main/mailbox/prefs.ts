@@ -62,14 +62,14 @@ export function accountPref(mailbox: Mailbox, accountId: number, name: AccountPr
 
 export function setAccountPref(mailbox: Mailbox, accountId: number, name: AccountPref, value: string): void {
   // A fetch that outlives its mailbox must leave nothing of it behind.
-  if (accountOf(mailbox, accountId)) mailbox.setPref(accountPrefs(accountId)[name], value);
+  if (accountOf(mailbox, accountId)) setPref(mailbox, accountPrefs(accountId)[name], value);
 }
 
 /** What a setup file carries of a mailbox. */
 export function mailboxSettings(mailbox: Mailbox, accountId: number): MailboxSettings {
   const settings: MailboxSettings = {};
   for (const name of carriedPrefs(accountId)) {
-    const value = mailbox.accountPref(accountId, name);
+    const value = accountPref(mailbox, accountId, name);
     if (value !== null) settings[name] = value;
   }
   return settings;
@@ -86,7 +86,7 @@ export function applyMailboxSettings(mailbox: Mailbox, accountId: number, values
       if (/^(?:1|true|on)$/i.test(value)) answer.keptOff.push(name);
       continue;
     }
-    mailbox.setAccountPref(accountId, name, name === 'muted' ? withMuted(mailbox, accountId, value) : value);
+    setAccountPref(mailbox, accountId, name, name === 'muted' ? withMuted(mailbox, accountId, value) : value);
     answer.applied += 1;
   }
   return answer;

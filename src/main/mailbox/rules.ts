@@ -137,7 +137,7 @@ function* rulePass(
   accountId: number,
   { since, now = Date.now() }: { since?: number; now?: number },
 ): Generator<undefined, RulesApplied> {
-  const enabled = mailbox.rules(accountId).filter((rule) => rule.enabled);
+  const enabled = rules(mailbox, accountId).filter((rule) => rule.enabled);
   const byRule = new Map<string, number>();
   let mark = since ?? (Number(mailbox.accountPref(accountId, 'rulesSeen')) || 0);
   const moveMark = (arrival: number) => {
@@ -183,7 +183,7 @@ const factsOf = (message: NewMessage) => ({
 
 /** Tells the messages that a rule files in Trash or Junk. They may still lie where they came: the server is told later. */
 export function isBoundForBin(mailbox: Mailbox, accountId: number, now: number): (message: NewMessage) => boolean {
-  const enabled = mailbox.rules(accountId).filter((rule) => rule.enabled);
+  const enabled = rules(mailbox, accountId).filter((rule) => rule.enabled);
   const liesAside = isSetAside(mailbox, accountId);
   return (message) =>
     planRules(enabled, factsOf(message), { now }).actions.some(

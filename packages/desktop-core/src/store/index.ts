@@ -1,44 +1,28 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import { faultKind } from '../file-faults.ts';
-import type {
-  AttendeeRow,
-  CalendarRow,
-  ContactRow,
-  EventRow,
-  Hash,
-  ListedContact,
-  MessageKey,
-  Ms,
-  Occurrence,
-  RoomTaken,
-} from '../records.ts';
+import { of } from '../of.ts';
+import type { Hash, RoomTaken } from '../records.ts';
 import { messageOf } from '../refusal.ts';
 import * as absent from './absent.ts';
-import type { StoredIdentity } from './accounts.ts';
 import * as accounts from './accounts.ts';
 import * as blobs from './blobs.ts';
-import type { MessageAbout, PutEvent } from './calendar.ts';
 import * as calendar from './calendar.ts';
-import type { PutContact } from './contacts.ts';
 import * as contacts from './contacts.ts';
 import { type Delivered, type Delivery, ownBytes, writeDelivery } from './deliveries.ts';
-import type { DraftListRow, DraftRow, DraftSave, DraftSaved } from './drafts.ts';
 import * as drafts from './drafts.ts';
 import { type EventFile, type EventsImported, importEvents } from './event-files.ts';
 import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
 import { markSomeRead, type Reached, type ReadPortion } from './folder-read.ts';
 import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
-import type { FolderAsk, LongWork, Refilling } from './long-work.ts';
+import type { FolderAsk } from './long-work.ts';
 import * as longWork from './long-work.ts';
 import { mend } from './mending.ts';
-import type { MessageBrief, MessageRow, PutMessage } from './messages.ts';
+import type { MessageRow } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
-import type { OutboxInvite, OutboxRow, Queued, QueueSend } from './outbox.ts';
 import * as outbox from './outbox.ts';
 import * as owed from './owed.ts';
-import type { CheckedState, FetchedWindow, RangeAsk } from './ranges.ts';
 import * as ranges from './ranges.ts';
 import { type Reconciled, reconcile, type ServerAnswer } from './reconcile.ts';
 import { roomTaken } from './room.ts';
@@ -169,9 +153,7 @@ export class Store {
   }
 
   /** Messages that lists and search do not know yet, because what they read was damaged and is being made anew. */
-  refilling(): Refilling {
-    return longWork.refilling(this);
-  }
+  refilling = of(this, longWork.refilling);
 
   secrets(backend: SecretBackend): SecretStore {
     return secretStore(this, backend);
@@ -183,12 +165,8 @@ export class Store {
   }
 
   /** Says, in the transaction that causes it, that this is to be done in portions. */
-  owe(work: LongWork): void {
-    longWork.owe(this, work);
-  }
-  isAtWork(ask: FolderAsk): boolean {
-    return longWork.isAtWork(this, ask);
-  }
+  owe = of(this, longWork.owe);
+  isAtWork = of(this, longWork.isAtWork);
   /** Answers when no long work changes this folder any more, and fails when that work does. */
   whenFree(ask: FolderAsk): Promise<void> {
     return this.#upkeep.whenFree(ask);
@@ -225,135 +203,54 @@ export class Store {
     this.db.close();
   }
 
-  addAccount(email: string): number {
-    return accounts.addAccount(this, email);
-  }
+  addAccount = of(this, accounts.addAccount);
   /** For whoever has much to ask of a person before the account is added. */
-  refuseHeldAccount(email: string): void {
-    accounts.refuseHeld(this, email);
-  }
-  identities(a: { accountId: number }): StoredIdentity[] {
-    return accounts.identities(this, a);
-  }
-  addAlias(a: {
-    accountId: number;
-    address: string;
-    name: string;
-  }): { ok: true; id: number } | { ok: false; why: string } {
-    return accounts.addAlias(this, a);
-  }
-  renameAlias(a: { accountId: number; aliasId: number; name: string }): { ok: boolean } {
-    return accounts.renameAlias(this, a);
-  }
-  removeAlias(a: { accountId: number; aliasId: number }): { ok: boolean } {
-    return accounts.removeAlias(this, a);
-  }
+  refuseHeldAccount = of(this, accounts.refuseHeld);
+  identities = of(this, accounts.identities);
+  addAlias = of(this, accounts.addAlias);
+  renameAlias = of(this, accounts.renameAlias);
+  removeAlias = of(this, accounts.removeAlias);
 
-  putBlob(bytes: Uint8Array): Hash {
-    return blobs.putBlob(this, bytes);
-  }
+  putBlob = of(this, blobs.putBlob);
   getBlob(hash: Hash): Buffer | null {
     return blobs.getBlob(this, hash);
   }
-  verifyBlob(hash: Hash): { ok: true } | { ok: false; reason: 'corrupt' | 'missing' } {
-    return blobs.verifyBlob(this, hash);
-  }
+  verifyBlob = of(this, blobs.verifyBlob);
 
-  putMessage(m: PutMessage): void {
-    messages.putMessage(this, m);
-  }
-  getMessage(key: MessageKey): MessageRow | null {
-    return messages.getMessage(this, key);
-  }
-  setFlags(m: MessageKey & { flags: string[] }): void {
-    messages.setFlags(this, m);
-  }
+  putMessage = of(this, messages.putMessage);
+  getMessage = of(this, messages.getMessage);
+  setFlags = of(this, messages.setFlags);
   markSomeRead(portion: ReadPortion): { changed: number; reached: Reached | null } {
     return markSomeRead(this, portion);
   }
   /** Before a message is moved: it keeps what was done with it wherever it comes back. Answers how to take that back. */
-  noteMoved(key: MessageKey): () => void {
-    return messages.noteMoved(this, key);
-  }
-  noteMissing(key: MessageKey): void {
-    absent.noteMissing(this, key);
-  }
+  noteMoved = of(this, messages.noteMoved);
+  noteMissing = of(this, absent.noteMissing);
   /** The message itself, and the rows of the mailbox that hold the same bytes. */
-  copiesOf(key: MessageKey): MessageRow[] {
-    return messages.copiesOf(this, key);
-  }
-  noteServerFlag(key: MessageKey, flag: string, on: boolean): void {
-    messages.noteServerFlag(this, key, flag, on);
-  }
+  copiesOf = of(this, messages.copiesOf);
+  noteServerFlag = of(this, messages.noteServerFlag);
 
-  applyUidValidity(a: { accountId: number; folder: string; uidvalidity: number }): {
-    reset: boolean;
-    previous: number | null;
-  } {
-    return ranges.applyUidValidity(this, a);
-  }
-  numberingOf(a: FolderAsk): number | null {
-    return ranges.numberingOf(this, a);
-  }
-  setAside(a: { accountId: number; folder: string; uidvalidity: number }): absent.SetAside {
-    return absent.setAside(this, a);
-  }
-  setFolderAside(a: FolderAsk): void {
-    absent.setFolderAside(this, a);
-  }
-  fetchedWindow(a: { accountId: number; folder: string }): FetchedWindow {
-    return ranges.fetchedWindow(this, a);
-  }
-  keepWindow(a: { accountId: number; folder: string } & FetchedWindow): void {
-    ranges.keepWindow(this, a);
-  }
-  checkedState(a: { accountId: number; folder: string }): CheckedState | null {
-    return ranges.checkedState(this, a);
-  }
-  noteChecked(a: { accountId: number; folder: string }, state: CheckedState): void {
-    ranges.noteChecked(this, a, state);
-  }
-  lowestFetched(a: { accountId: number; folder: string; uidvalidity: number }): number | null {
-    return ranges.lowestFetched(this, a);
-  }
-  uidsWithin(a: RangeAsk): number[] {
-    return ranges.uidsWithin(this, a);
-  }
-  heldWithin(a: RangeAsk): number {
-    return ranges.heldWithin(this, a);
-  }
-  missingRanges(a: RangeAsk): { lo: number; hi: number }[] {
-    return ranges.missingRanges(this, a);
-  }
-  markComplete(a: RangeAsk): void {
-    ranges.markComplete(this, a);
-  }
-  incompleteMessages(a: {
-    accountId: number;
-    folder: string;
-    giveUpAfter?: number;
-  }): { uid: number; uidvalidity: number }[] {
-    return ranges.incompleteMessages(this, a);
-  }
-  noteRefillTried(a: { accountId: number; folder: string; uidvalidity: number; uids: number[] }): void {
-    ranges.noteRefillTried(this, a);
-  }
-  attachmentsUnknown(a: { limit: number }): (MessageKey & { blobHash: Hash })[] {
-    return ranges.attachmentsUnknown(this, a);
-  }
-  attachmentsUnknownCount(accountId: number): number {
-    return ranges.attachmentsUnknownCount(this, accountId);
-  }
-  setHasAttachment(key: MessageKey, yes: boolean): void {
-    ranges.setHasAttachment(this, key, yes);
-  }
+  applyUidValidity = of(this, ranges.applyUidValidity);
+  numberingOf = of(this, ranges.numberingOf);
+  setAside = of(this, absent.setAside);
+  setFolderAside = of(this, absent.setFolderAside);
+  fetchedWindow = of(this, ranges.fetchedWindow);
+  keepWindow = of(this, ranges.keepWindow);
+  checkedState = of(this, ranges.checkedState);
+  noteChecked = of(this, ranges.noteChecked);
+  lowestFetched = of(this, ranges.lowestFetched);
+  uidsWithin = of(this, ranges.uidsWithin);
+  heldWithin = of(this, ranges.heldWithin);
+  missingRanges = of(this, ranges.missingRanges);
+  markComplete = of(this, ranges.markComplete);
+  incompleteMessages = of(this, ranges.incompleteMessages);
+  noteRefillTried = of(this, ranges.noteRefillTried);
+  attachmentsUnknown = of(this, ranges.attachmentsUnknown);
+  attachmentsUnknownCount = of(this, ranges.attachmentsUnknownCount);
+  setHasAttachment = of(this, ranges.setHasAttachment);
 
-  indexMessage(m: MessageKey & { subject: string; sender: string; body: string }): void {
-    searchIndex.indexMessage(this, m);
-  }
-  unindexMessage(key: MessageKey): void {
-    searchIndex.unindexMessage(this, key);
-  }
+  indexMessage = of(this, searchIndex.indexMessage);
+  unindexMessage = of(this, searchIndex.unindexMessage);
 
   folders(a: { accountId: number }): FolderRow[] {
     return this.mending(() => lists.folders(this, a));
@@ -370,21 +267,13 @@ export class Store {
   presentThread(a: { accountId: number; threadId: string }): string {
     return presentThread(this, a);
   }
-  threadMessages(a: { accountId: number; threadId: string }): MessageBrief[] {
-    return lists.threadMessages(this, a);
-  }
+  threadMessages = of(this, lists.threadMessages);
   recentlyDone(a: { accountId: number }): DoneRow[] {
     return this.mending(() => lists.recentlyDone(this, a));
   }
-  setDone(a: { accountId: number; threadId: string; done: boolean; at?: Ms }): boolean {
-    return lists.setDone(this, a);
-  }
-  setStarred(a: { accountId: number; threadId: string; starred?: boolean }): boolean {
-    return lists.setStarred(this, a);
-  }
-  snooze(a: { accountId: number; threadId: string; until: Ms | null }): boolean {
-    return lists.snooze(this, a);
-  }
+  setDone = of(this, lists.setDone);
+  setStarred = of(this, lists.setStarred);
+  snooze = of(this, lists.snooze);
   search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
     return this.mending(() => search.search(this, a));
   }
@@ -397,202 +286,61 @@ export class Store {
     return handed ? this.#thread.hand('roomTakenAside', a) : roomTaken(this, a);
   }
 
-  queueSend(a: QueueSend): Queued {
-    return outbox.queueSend(this, a);
-  }
-  promoteDraft(a: {
-    accountId: number;
-    id: number;
-    expectRev: number;
-    messageId: string;
-    raw: Uint8Array;
-    undoMs?: number;
-    sendAt?: Ms | null;
-  }): Queued {
-    return outbox.promoteDraft(this, a);
-  }
-  outbox(a: { accountId: number }): OutboxRow[] {
-    return outbox.outbox(this, a);
-  }
-  envelopeFor(id: number): string[] {
-    return outbox.envelopeFor(this, id);
-  }
-  inviteFor(id: number): OutboxInvite | null {
-    return outbox.inviteFor(this, id);
-  }
-  claimNextSend(a: { accountId: number; now?: Ms | null }): (OutboxRow & { raw: Buffer }) | null {
-    return outbox.claimNextSend(this, a);
-  }
-  noteHandedOver(a: { id: number }): void {
-    outbox.noteHandedOver(this, a);
-  }
-  markSent(a: { id: number; note?: string | null }): void {
-    outbox.markSent(this, a);
-  }
-  markSendFailed(a: { id: number; error: string; retry: boolean; now?: Ms | null; backoffMs?: number }): void {
-    outbox.markSendFailed(this, a);
-  }
-  markSendUnknown(a: { id: number }): void {
-    outbox.markSendUnknown(this, a);
-  }
-  requeueInterrupted(a: { accountId: number }): number {
-    return outbox.requeueInterrupted(this, a);
-  }
-  sentCopiesDue(a: { accountId: number; state: 'sending' | 'sent'; now?: Ms | null }): sentCopies.SentCopy[] {
-    return sentCopies.sentCopiesDue(this, a);
-  }
-  postponeSentCopy(a: { id: number; now?: Ms | null }): void {
-    sentCopies.postponeSentCopy(this, a);
-  }
-  noteFiled(a: { id: number; folder: string }): void {
-    sentCopies.noteFiled(this, a);
-  }
-  emptySent(a: { accountId: number }): void {
-    sentCopies.emptySent(this, a);
-  }
-  rawOf(id: number): Buffer | null {
-    return outbox.rawOf(this, id);
-  }
-  cancelSend(a: { accountId: number; id: number }): boolean {
-    return outbox.cancelSend(this, a);
-  }
-  retrySend(a: { accountId: number; id: number }): boolean {
-    return outbox.retrySend(this, a);
-  }
-  discardSend(a: { accountId: number; id: number }): boolean {
-    return outbox.discardSend(this, a);
-  }
-  clearSendNote(a: { accountId: number; id: number }): boolean {
-    return outbox.clearSendNote(this, a);
-  }
-  resolveUnknownSend(a: { accountId: number; id: number; outcome: 'sent' | 'resend' | 'discard' }): {
-    settled: boolean;
-  } {
-    return outbox.resolveUnknownSend(this, a);
-  }
+  queueSend = of(this, outbox.queueSend);
+  promoteDraft = of(this, outbox.promoteDraft);
+  outbox = of(this, outbox.outbox);
+  envelopeFor = of(this, outbox.envelopeFor);
+  inviteFor = of(this, outbox.inviteFor);
+  claimNextSend = of(this, outbox.claimNextSend);
+  noteHandedOver = of(this, outbox.noteHandedOver);
+  markSent = of(this, outbox.markSent);
+  markSendFailed = of(this, outbox.markSendFailed);
+  markSendUnknown = of(this, outbox.markSendUnknown);
+  requeueInterrupted = of(this, outbox.requeueInterrupted);
+  sentCopiesDue = of(this, sentCopies.sentCopiesDue);
+  postponeSentCopy = of(this, sentCopies.postponeSentCopy);
+  noteFiled = of(this, sentCopies.noteFiled);
+  emptySent = of(this, sentCopies.emptySent);
+  rawOf = of(this, outbox.rawOf);
+  cancelSend = of(this, outbox.cancelSend);
+  retrySend = of(this, outbox.retrySend);
+  discardSend = of(this, outbox.discardSend);
+  clearSendNote = of(this, outbox.clearSendNote);
+  resolveUnknownSend = of(this, outbox.resolveUnknownSend);
 
-  saveDraftDurable(a: DraftSave): DraftSaved {
-    return drafts.saveDraftDurable(this, a);
-  }
-  saveDraft(a: DraftSave): DraftSaved {
-    return drafts.saveDraft(this, a);
-  }
-  getDraft(a: { accountId: number; id: number; withAttachmentBytes?: boolean }): DraftRow | null {
-    return drafts.getDraft(this, a);
-  }
-  adoptDraft(a: { accountId: number; id: number; sessionId: string }): { rev: number } {
-    return drafts.adoptDraft(this, a);
-  }
-  closeDraft(a: { accountId: number; id: number }): boolean {
-    return drafts.closeDraft(this, a);
-  }
-  releaseDraft(a: { accountId: number; id: number; sessionId: string }): boolean {
-    return drafts.releaseDraft(this, a);
-  }
-  drafts(a: { accountId: number; limit?: number }): DraftListRow[] {
-    return drafts.drafts(this, a);
-  }
-  draftCounts(a: { accountId: number }): { open: number } {
-    return drafts.draftCounts(this, a);
-  }
-  recoveredDrafts(a: { accountId: number; sessionId: string }): DraftRow[] {
-    return drafts.recoveredDrafts(this, a);
-  }
-  markDraftsOffered(ids: number[]): void {
-    drafts.markDraftsOffered(this, ids);
-  }
-  discardDraft(a: { accountId: number; id: number }): DraftRow | null {
-    return drafts.discardDraft(this, a);
-  }
-  discardDraftsForAccount(a: { accountId: number }): { discarded: number } {
-    return drafts.discardDraftsForAccount(this, a);
-  }
-  reapHandedOffDrafts(a?: { accountId?: number | null }): { deleted: number; released: number } {
-    return drafts.reapHandedOffDrafts(this, a);
-  }
+  saveDraftDurable = of(this, drafts.saveDraftDurable);
+  saveDraft = of(this, drafts.saveDraft);
+  getDraft = of(this, drafts.getDraft);
+  adoptDraft = of(this, drafts.adoptDraft);
+  closeDraft = of(this, drafts.closeDraft);
+  releaseDraft = of(this, drafts.releaseDraft);
+  drafts = of(this, drafts.drafts);
+  draftCounts = of(this, drafts.draftCounts);
+  recoveredDrafts = of(this, drafts.recoveredDrafts);
+  markDraftsOffered = of(this, drafts.markDraftsOffered);
+  discardDraft = of(this, drafts.discardDraft);
+  discardDraftsForAccount = of(this, drafts.discardDraftsForAccount);
+  reapHandedOffDrafts = of(this, drafts.reapHandedOffDrafts);
 
-  queueRuleAction(a: {
-    accountId: number;
-    threadId: string;
-    action: string;
-    target: string;
-    byRule: string;
-    now: Ms;
-  }): { queued: boolean } {
-    return owed.queueRuleAction(this, a);
-  }
-  owedRuleActions(a: {
-    accountId: number;
-    limit?: number;
-  }): { id: number; action: string; thread_id: string; target: string }[] {
-    return owed.owedRuleActions(this, a);
-  }
-  forgetRuleActions(a: { accountId: number; threadId: string }): void {
-    owed.forgetRuleActions(this, a);
-  }
-  ruleActionDone(id: number): void {
-    owed.ruleActionDone(this, id);
-  }
-  ruleActionFailed(id: number, message: string): { givenUp: boolean } {
-    return owed.ruleActionFailed(this, id, message);
-  }
-  recordAutoSend(a: {
-    accountId: number;
-    kind: 'ooo' | 'forward';
-    to: string;
-    at: Ms;
-    messageId?: string | null;
-  }): void {
-    owed.recordAutoSend(this, a);
-  }
-  lastAutoSend(a: {
-    accountId: number;
-    kind: 'ooo' | 'forward';
-    to: string;
-  }): { kind: string; to: string; at: Ms } | null {
-    return owed.lastAutoSend(this, a);
-  }
-  autoSendCount(a: { accountId: number; kind: 'ooo' | 'forward'; since: Ms }): number {
-    return owed.autoSendCount(this, a);
-  }
-  autoSentFor(a: { accountId: number; kind: 'ooo' | 'forward'; messageId: string }): boolean {
-    return owed.autoSentFor(this, a);
-  }
+  queueRuleAction = of(this, owed.queueRuleAction);
+  owedRuleActions = of(this, owed.owedRuleActions);
+  forgetRuleActions = of(this, owed.forgetRuleActions);
+  ruleActionDone = of(this, owed.ruleActionDone);
+  ruleActionFailed = of(this, owed.ruleActionFailed);
+  recordAutoSend = of(this, owed.recordAutoSend);
+  lastAutoSend = of(this, owed.lastAutoSend);
+  autoSendCount = of(this, owed.autoSendCount);
+  autoSentFor = of(this, owed.autoSentFor);
 
-  calendars(): CalendarRow[] {
-    return calendar.calendars(this);
-  }
-  addCalendar(a: {
-    name: string;
-    colour: string;
-    kind?: string;
-    url?: string | null;
-    readOnly?: boolean;
-    now?: Ms;
-  }): number {
-    return calendar.addCalendar(this, a);
-  }
-  updateCalendar(id: number, patch: { name?: string; colour?: string; visible?: boolean; last_sync_at?: Ms }): number {
-    return calendar.updateCalendar(this, id, patch);
-  }
-  removeCalendar(id: number): number {
-    return calendar.removeCalendar(this, id);
-  }
-  getEvent(id: number): (EventRow & { attendees: AttendeeRow[] }) | null {
-    return calendar.getEvent(this, id);
-  }
-  eventByUid(uid: string): EventRow | null {
-    return calendar.eventByUid(this, uid);
-  }
-  putEvent(e: PutEvent): number {
-    return calendar.putEvent(this, e);
-  }
-  writeEvent(e: PutEvent): number {
-    return calendar.writeEvent(this, e);
-  }
-  removeEvent(id: number): boolean {
-    return calendar.removeEvent(this, id);
-  }
+  calendars = of(this, calendar.calendars);
+  addCalendar = of(this, calendar.addCalendar);
+  updateCalendar = of(this, calendar.updateCalendar);
+  removeCalendar = of(this, calendar.removeCalendar);
+  getEvent = of(this, calendar.getEvent);
+  eventByUid = of(this, calendar.eventByUid);
+  putEvent = of(this, calendar.putEvent);
+  writeEvent = of(this, calendar.writeEvent);
+  removeEvent = of(this, calendar.removeEvent);
   /** Makes a calendar what its published file says, whole or not at all. */
   async storeFeed(feed: FetchedFeed): Promise<FeedStored> {
     return (await this.#takesLong(feed)) ? this.#thread.hand('storeFeed', feed) : storeFeed(this, feed);
@@ -605,84 +353,28 @@ export class Store {
   async #takesLong({ text }: { text: string }): Promise<boolean> {
     return this.#thread.ready || (text.length > LARGE_CALENDAR && (await this.#thread.whenReady()));
   }
-  excludeOccurrence(id: number, startsAt: Ms): boolean {
-    return calendar.excludeOccurrence(this, id, startsAt);
-  }
-  refreshEventSpan(id: number): void {
-    calendar.refreshEventSpan(this, id);
-  }
-  occurrences(a: { from: Ms; to: Ms; calendarIds?: number[] | null }): Occurrence[] {
-    return calendar.occurrences(this, a);
-  }
-  setAttendeeStatus(eventId: number, address: string, status: string): boolean {
-    return calendar.setAttendeeStatus(this, eventId, address, status);
-  }
-  cancelEvent(
-    id: number,
-    a: { sequence: number },
-  ): { changed: true } | { changed: false; reason: 'already-cancelled' | 'stale-sequence'; held: number } {
-    return calendar.cancelEvent(this, id, a);
-  }
-  messagesAbout(uid: string, a: { method: string; limit: number }): MessageAbout[] {
-    return calendar.messagesAbout(this, uid, a);
-  }
+  excludeOccurrence = of(this, calendar.excludeOccurrence);
+  refreshEventSpan = of(this, calendar.refreshEventSpan);
+  occurrences = of(this, calendar.occurrences);
+  setAttendeeStatus = of(this, calendar.setAttendeeStatus);
+  cancelEvent = of(this, calendar.cancelEvent);
+  messagesAbout = of(this, calendar.messagesAbout);
 
-  contactBooks(): { id: number; name: string }[] {
-    return contacts.contactBooks(this);
-  }
-  findContacts(a: { term: string; bookId?: number | null; limit: number; order?: string }): {
-    people: ListedContact[];
-    total: number;
-  } {
-    return contacts.findContacts(this, a);
-  }
-  getContact(id: number): ContactRow | null {
-    return contacts.getContact(this, id);
-  }
-  putContact(c: PutContact): number {
-    return contacts.putContact(this, c);
-  }
-  writeContact(c: PutContact): number {
-    return contacts.writeContact(this, c);
-  }
-  removeContact(id: number): boolean {
-    return contacts.removeContact(this, id);
-  }
-  duplicateContacts(a: { bookId?: number | null }): { address: string; ids: number[] }[] {
-    return contacts.duplicateContacts(this, a);
-  }
-  mergeContacts(keepId: number, dropIds: number[]): { merged: number; added: number; cardsLost: number } {
-    return contacts.mergeContacts(this, keepId, dropIds);
-  }
-  contactGroups(bookId: number): { id: number; uid: string; name: string; members: number }[] {
-    return contacts.contactGroups(this, bookId);
-  }
-  groupsFor(contactId: number): { id: number; name: string }[] {
-    return contacts.groupsFor(this, contactId);
-  }
-  groupMembers(groupId: number): ListedContact[] {
-    return contacts.groupMembers(this, groupId);
-  }
-  putContactGroup(g: { bookId: number; uid?: string | null; name: string; memberIds?: number[] }): number {
-    return contacts.putContactGroup(this, g);
-  }
-  removeContactGroup(groupId: number): boolean {
-    return contacts.removeContactGroup(this, groupId);
-  }
-  addToContactGroup(groupId: number, contactId: number): boolean {
-    return contacts.addToContactGroup(this, groupId, contactId);
-  }
-  removeFromContactGroup(groupId: number, contactId: number): boolean {
-    return contacts.removeFromContactGroup(this, groupId, contactId);
-  }
-  importVcards(
-    bookId: number,
-    file: Uint8Array | string,
-    onProgress?: (share: number) => void,
-  ): Promise<{ found: number; added: number; updated: number }> {
-    return contacts.importVcards(this, bookId, file, onProgress);
-  }
-  exportVcards(bookId: number | null, onProgress?: (share: number) => void): Promise<string> {
-    return contacts.exportVcards(this, bookId, onProgress);
-  }
+  contactBooks = of(this, contacts.contactBooks);
+  findContacts = of(this, contacts.findContacts);
+  getContact = of(this, contacts.getContact);
+  putContact = of(this, contacts.putContact);
+  writeContact = of(this, contacts.writeContact);
+  removeContact = of(this, contacts.removeContact);
+  duplicateContacts = of(this, contacts.duplicateContacts);
+  mergeContacts = of(this, contacts.mergeContacts);
+  contactGroups = of(this, contacts.contactGroups);
+  groupsFor = of(this, contacts.groupsFor);
+  groupMembers = of(this, contacts.groupMembers);
+  putContactGroup = of(this, contacts.putContactGroup);
+  removeContactGroup = of(this, contacts.removeContactGroup);
+  addToContactGroup = of(this, contacts.addToContactGroup);
+  removeFromContactGroup = of(this, contacts.removeFromContactGroup);
+  importVcards = of(this, contacts.importVcards);
+  exportVcards = of(this, contacts.exportVcards);
 }
