@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { Refusal } from './refusal.ts';
+import { codeOf, Refusal } from './refusal.ts';
 
 type FaultKind = 'full' | 'damaged' | 'forbidden' | 'failing';
 
@@ -16,9 +16,10 @@ const KINDS: readonly (readonly [codes: RegExp, kind: FaultKind])[] = [
 export class FileFault extends Refusal {}
 
 export function faultKind(failure: unknown): FaultKind | null {
-  const { code, address }: { code?: unknown; address?: unknown } = Object(failure);
+  const code = codeOf(failure);
+  const { address }: { address?: unknown } = Object(failure);
   // A firewall refuses a connection with the same code as a folder refuses a file.
-  if (typeof code !== 'string' || address !== undefined) return null;
+  if (code === null || address !== undefined) return null;
   return KINDS.find(([codes]) => codes.test(code))?.[1] ?? null;
 }
 

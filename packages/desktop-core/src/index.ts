@@ -44,11 +44,10 @@ export type { OutboxInvite, Queued } from './store/outbox.ts';
 export type { RangeAsk } from './store/ranges.ts';
 export type { Reconciled, ServerAnswer } from './store/reconcile.ts';
 export { findRemains, missWhenGone } from './store/remains.ts';
-export { MAILBOX_TABLES, SCHEMA_VERSION } from './store/schema.ts';
+export { MAILBOX_TABLES, SCHEMA_VERSION, THREAD_KEY } from './store/schema.ts';
 export { type SafeStorage, type SecretBackend, type SecretStore, secureStorageBackend } from './store/secrets.ts';
 export type { SentCopy } from './store/sent-copies.ts';
 export type { AttachmentState, ServiceAttachment } from './store/service-attachment.ts';
-export { THREAD_KEY } from './store/threading.ts';
 export * from './updates.ts';
 export { vcardText } from './vcard-lines.ts';
 export {

@@ -7,4 +7,10 @@ export class Refusal extends Error {
   }
 }
 
+/** By which callers tell failures apart; null for one without a code. */
+export function codeOf(failure: unknown): string | null {
+  const { code }: { code?: unknown } = Object(failure);
+  return code ? String(code) : null;
+}
+
 export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));

@@ -1,5 +1,5 @@
 import { createHash, verify } from 'node:crypto';
-import { Refusal } from './refusal.ts';
+import { codeOf, Refusal } from './refusal.ts';
 import { isSafeToAsk } from './safe-to-ask.ts';
 
 export interface UpdateManifest {
@@ -207,6 +207,5 @@ async function request(address: string, signal: AbortSignal): Promise<Response> 
 /** fetch hides the reason, such as ENOTFOUND, in the cause of a plain "fetch failed". */
 function withCode(failure: unknown): unknown {
   if (!(failure instanceof TypeError) || !(failure.cause instanceof Error)) return failure;
-  const code = 'code' in failure.cause ? String(failure.cause.code) : 'NETWORK';
-  return new Refusal(code, 'The update server could not be reached.');
+  return new Refusal(codeOf(failure.cause) ?? 'NETWORK', 'The update server could not be reached.');
 }

@@ -153,7 +153,7 @@ export interface ReadingOperations {
   space(): SpaceReport;
 }
 
-export const LISTS = ['yours', 'theirs', 'none', 'later', 'starred'] as const;
+const LISTS = ['yours', 'theirs', 'none', 'later', 'starred'] as const;
 
 export const readingOperations: ShapesOf<ReadingOperations> = {
   inbox: [number, wordOf(LISTS, null), record({ folder: textOrNull, sort: (value) => textOrNull(value) ?? 'new' })],

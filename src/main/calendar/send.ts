@@ -2,9 +2,10 @@ import { bareAddress, inviteWhen, parseInvite, Refusal } from '@veltrane/desktop
 import type { CancellationSent, InvitationSent } from '../../bridge/operations/calendar.ts';
 import type { Identity } from '../../bridge/operations/identities.ts';
 import type { Mailbox } from '../mailbox/index.ts';
+import { callOff } from './cancellations.ts';
 import type { Calendar } from './index.ts';
 import type { BuiltInvitation } from './invites.ts';
-import { recipients } from './invites.ts';
+import { askAgain, invitationState, inviteRecord, markInvited, recipients } from './invites.ts';
 
 /** A page names a mailbox, a meeting and a note. Guests and organiser are read here: they decide who gets every reply. */
 interface ToGuests {
@@ -22,8 +23,8 @@ export async function sendInvitations(
   const { sender, mine } = sendingAs(calendar, mailbox, accountId, eventId);
   const built = calendar.invitation(eventId, sender.address, { mine });
   // Both are read before the message counts as sent, which overwrites them.
-  const { told, rescheduled } = calendar.invitationState(eventId);
-  const { when, undo } = calendar.inviteRecord(eventId);
+  const { told, rescheduled } = invitationState(calendar, eventId);
+  const { when, undo } = inviteRecord(calendar, eventId);
   const to = recipients(built.attendees, mine);
   if (to.length === 0) {
     throw new Refusal(
@@ -40,8 +41,8 @@ export async function sendInvitations(
     aliasId: sender.aliasId,
     invite: { eventId, sequence, when, rescheduled, undo: { ...undo, sent: sequence } },
   });
-  calendar.markInvited(eventId, sequence);
-  const answers = rescheduled ? calendar.askAgain(eventId) : [];
+  markInvited(calendar, eventId, sequence);
+  const answers = rescheduled ? askAgain(calendar, eventId) : [];
   return {
     ...queued,
     invited: to.length,
@@ -78,7 +79,7 @@ export async function cancelMeeting(
     calendar: { method: 'CANCEL', content: built.ics },
     aliasId: sender.aliasId,
   });
-  return { ...queued, told: to.length, marked: calendar.callOff(eventId, built.sequence) };
+  return { ...queued, told: to.length, marked: callOff(calendar, eventId, built.sequence) };
 }
 
 /**

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, open, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
+import { codeOf } from '@veltrane/desktop-core';
 
 export interface WriteOptions {
   /** Its content comes from a stranger: on Windows it is then opened with care. */
@@ -70,5 +71,3 @@ export async function markAsDownload(file: string, platform: string = process.pl
   if (platform !== 'win32') return;
   await writeFile(`${file}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n').catch(() => {});
 }
-
-const codeOf = (failure: unknown): unknown => (failure instanceof Error && 'code' in failure ? failure.code : null);

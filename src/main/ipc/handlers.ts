@@ -1,4 +1,4 @@
-import { explainFileFault, Refusal } from '@veltrane/desktop-core';
+import { codeOf, explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
 import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
 import { frame } from '../frame.ts';
@@ -30,11 +30,10 @@ const MENDED = new Refusal('MENDED', 'Part of your mail file was damaged and has
 function refused(failure: unknown): ReplyEnvelope<never> {
   const fault = frame.store?.mend(failure) ? MENDED : explainFileFault(failure, storePath());
   if (fault) tagged('files')(messageOf(failure));
-  const { detail }: { detail?: unknown } = Object(failure);
-  const { code, message }: { code?: unknown; message?: unknown } = fault ?? Object(failure);
+  const { detail, message }: { detail?: unknown; message?: unknown } = Object(fault ?? failure);
   return {
     ok: false,
-    code: code ? String(code) : 'ERROR',
+    code: codeOf(fault ?? failure) ?? 'ERROR',
     message: message ? String(message) : 'Something went wrong.',
     ...(detail === undefined || detail === null ? {} : { detail }),
   };

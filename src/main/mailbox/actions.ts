@@ -9,6 +9,7 @@ import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import { isOthersFolder } from './folder-use.ts';
 import { isGone, onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
+import { setAccountPref } from './prefs.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';
 
@@ -95,7 +96,7 @@ export async function deleteThread(
         'Your mail server has no Trash folder, so there is nowhere safe to move this. Marking it done keeps it out of your way without deleting anything.',
       );
     }
-    mailbox.setAccountPref(accountId, 'trashFolder', trash);
+    setAccountPref(mailbox, accountId, 'trashFolder', trash);
     const moved = await moveMessages(mailbox, client, messages, trash);
     mailbox.store.forgetRuleActions({ accountId, threadId });
     return { moved, trash };
@@ -196,7 +197,7 @@ export async function markThreadRead(mailbox: Mailbox, accountId: number, thread
 }
 
 /** Answers how many were unread. */
-export function markSeenHere({ store }: Mailbox, messages: Row<'flags'>[]): number {
+function markSeenHere({ store }: Mailbox, messages: Row<'flags'>[]): number {
   const unread = messages.filter(({ flags }) => !isSeen(parseFlags(flags)));
   if (unread.length === 0) return 0;
   // Each by itself would be written to the disk by itself.

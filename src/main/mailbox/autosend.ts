@@ -2,6 +2,7 @@ import {
   type AutoMessage,
   type AutoVerdict,
   autoHeaders,
+  codeOf,
   faultKind,
   messageOf,
   parseMessage,
@@ -13,6 +14,7 @@ import { type AutoSettings, oooOpen } from './away.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 import { droppedAttachmentsNote } from './prefill.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { isBoundForBin } from './rules.ts';
 import type { SendRequest } from './send.ts';
@@ -52,12 +54,12 @@ export function autoSend(
 async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): Promise<AutoPass> {
   const pass: AutoPass = { replies: 0, forwards: 0, skipped: [] };
   const settings = settingsAt(mailbox, accountId, now);
-  const seen = Number(mailbox.accountPref(accountId, 'autoSeen')) || 0;
+  const seen = Number(accountPref(mailbox, accountId, 'autoSeen')) || 0;
   const kinds = KINDS.filter((kind) => settings[kind].enabled);
   if (kinds.length === 0) {
     // Nothing gathers while both are off: switching one on acts on what arrives afterwards.
     const newest = newestArrival(mailbox, accountId, seen);
-    if (newest !== null) mailbox.setAccountPref(accountId, 'autoSeen', String(newest));
+    if (newest !== null) setAccountPref(mailbox, accountId, 'autoSeen', String(newest));
     return pass;
   }
 
@@ -90,7 +92,7 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
   }
   // Last, so that a pass that stops half-way skips nothing; what it did is in the ledger.
   const last = messages.at(-1);
-  if (last) mailbox.setAccountPref(accountId, 'autoSeen', String(last.fetched_at));
+  if (last) setAccountPref(mailbox, accountId, 'autoSeen', String(last.fetched_at));
   return pass;
 }
 
@@ -154,8 +156,7 @@ const idOf = (message: NewMessage): string => message.message_id ?? message.blob
 
 /** A full or busy disk, after which the whole pass is made again. One odd message must not hold up all others. */
 function mayPass(failure: unknown): boolean {
-  const { code }: { code?: unknown } = Object(failure);
-  return code !== undefined && !(failure instanceof Refusal) && faultKind(failure) !== 'damaged';
+  return codeOf(failure) !== null && !(failure instanceof Refusal) && faultKind(failure) !== 'damaged';
 }
 
 function replyTo(message: NewMessage, text: string): SendRequest {

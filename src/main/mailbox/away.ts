@@ -3,6 +3,7 @@ import type { ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Mailbox } from './index.ts';
 import { newestArrival } from './new-mail.ts';
 import type { AccountPref } from './prefs.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 
 export interface AutoSettings {
   ooo: Arrived & { message: string; from: string; to: string; perSenderMs: number };
@@ -35,7 +36,7 @@ const USUAL_MESSAGE = 'I am away and will reply when I am back.';
  * the first mailbox only: it must never send on every mailbox's mail.
  */
 export function autoSettings(mailbox: Mailbox, accountId: number): AutoSettings {
-  const own = (name: AccountPref) => mailbox.accountPref(accountId, name) ?? '';
+  const own = (name: AccountPref) => accountPref(mailbox, accountId, name) ?? '';
   const shared = (name: ProgramPreference) => mailbox.pref(name) ?? '';
   const forwardShared = (name: ProgramPreference) => (isFirst(mailbox, accountId) ? shared(name) : '');
   return {
@@ -79,7 +80,7 @@ export function awaySettings(mailbox: Mailbox, accountId: number): AwaySettings 
 export function setAwaySettings(mailbox: Mailbox, accountId: number, settings: AwayChoice): AwaySettings {
   const [from, to] = [settings.from, settings.to].map((day) => (/^\d{4}-\d{2}-\d{2}$/.test(day) ? day : ''));
   if (from && to && to < from) throw new Error('The date you come back is before the date you go away.');
-  const save = (name: AccountPref, value: string) => mailbox.setAccountPref(accountId, name, value);
+  const save = (name: AccountPref, value: string) => setAccountPref(mailbox, accountId, name, value);
   // Never blank: that would be no choice, and the shared one could switch it on again.
   const word = (on: boolean) => (on ? '1' : '0');
   const before = mailbox.autoSettings(accountId);

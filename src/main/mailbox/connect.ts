@@ -66,7 +66,7 @@ export async function withImap<Answer>(
   accountId: number,
   work: (client: ImapSession) => Promise<Answer>,
 ): Promise<Answer> {
-  const client = await mailbox.openImap(accountId);
+  const client = await openImap(mailbox, accountId);
   try {
     return await work(client);
   } finally {

@@ -2,6 +2,7 @@ import type { DoneRow } from '@veltrane/desktop-core';
 import type { InboxPage } from '../../bridge/operations/reading.ts';
 import { isSetAside } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
+import { isMuted } from './mutes.ts';
 
 export type { DoneRow, InboxPage };
 
@@ -64,7 +65,7 @@ export function snooze(
 
 /** The person wants to see it again. Muted, it would be Done once more after the next fetch. */
 function unmute(mailbox: Mailbox, accountId: number, threadId: string): void {
-  if (mailbox.isMuted(accountId, threadId)) mailbox.setMuted(accountId, threadId, false);
+  if (isMuted(mailbox, accountId, threadId)) mailbox.setMuted(accountId, threadId, false);
 }
 
 export function recentlyDone(mailbox: Mailbox, accountId: number): DoneRow[] {

@@ -5,9 +5,13 @@ import type { JudgedFolder } from '../../sync/folder-names.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { ImapError } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
+import { checkAttachmentsSoon } from './backfill.ts';
+import { openImap } from './connect.ts';
 import { learnFolders } from './folder-use.ts';
+import { setSyncedFolders, syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 import { applyMutes } from './mutes.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 import { ruleNewMail } from './rules.ts';
 
 export interface FetchOptions {
@@ -44,12 +48,12 @@ export async function sync(mailbox: Mailbox, accountId: number, options: FetchOp
     mailbox.log(`rule actions could not be applied: ${messageOf(failure)}`);
     return { filed: 0, owed: 0 as const };
   });
-  mailbox.checkAttachmentsSoon();
+  checkAttachmentsSoon(mailbox);
   return { ...outcome, filed, stillOwed: owed };
 }
 
 export function fetchDepth(mailbox: Mailbox, accountId: number): number {
-  return windowOf(mailbox.accountPref(accountId, 'depth')) ?? FIRST_WINDOW;
+  return windowOf(accountPref(mailbox, accountId, 'depth')) ?? FIRST_WINDOW;
 }
 
 export async function fetchOlder(
@@ -59,7 +63,7 @@ export async function fetchOlder(
 ): Promise<SyncOutcome> {
   // The engine finds the gap and resumes a half-finished one; a second way to page back would be a second way to be wrong.
   const limit = fetchDepth(mailbox, accountId) + FIRST_WINDOW;
-  mailbox.setAccountPref(accountId, 'depth', String(limit));
+  setAccountPref(mailbox, accountId, 'depth', String(limit));
   return sync(mailbox, accountId, { onProgress, limit });
 }
 
@@ -103,7 +107,7 @@ export async function withOnlyConnection<Answer>(
   mailbox.syncing.set(accountId, free);
   let client: ImapSession | undefined;
   try {
-    client = await mailbox.openImap(accountId);
+    client = await openImap(mailbox, accountId);
     return await work(client);
   } finally {
     mailbox.syncing.delete(accountId);
@@ -131,7 +135,7 @@ async function fetchOver(
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  const walked = deep ? await engine.syncAll({ limit, only: mailbox.syncedFolders(accountId) }) : [];
+  const walked = deep ? await engine.syncAll({ limit, only: syncedFolders(mailbox, accountId) }) : [];
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
   const last = new Map([inbox, ...walked].map((summary) => [summary.folder, summary]));
@@ -157,8 +161,8 @@ const INCOMING = `
 
 /** Another program renamed a folder that the person chose to have here. */
 function chooseInstead(mailbox: Mailbox, accountId: number, from: string, to: string): void {
-  const chosen = mailbox.syncedFolders(accountId) ?? [];
-  mailbox.setSyncedFolders(accountId, [...chosen.filter((folder) => folder !== from), to]);
+  const chosen = syncedFolders(mailbox, accountId) ?? [];
+  setSyncedFolders(mailbox, accountId, [...chosen.filter((folder) => folder !== from), to]);
 }
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);

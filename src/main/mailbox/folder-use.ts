@@ -8,6 +8,7 @@ import {
   ONE_NAMESPACE,
 } from '../../sync/folder-names.ts';
 import type { Mailbox } from './index.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 
 export type FolderKind = HeldFolder['kind'];
 
@@ -33,8 +34,8 @@ export function isOthersFolder(mailbox: Mailbox, accountId: number): (folder: st
 /** What the server last called its bins; of every other folder the name tells. */
 function useOf(mailbox: Mailbox, accountId: number): (folder: string) => FolderUse | null {
   const namespaces = namespacesOf(mailbox, accountId);
-  const trash = mailbox.accountPref(accountId, 'trashFolder');
-  const junk = mailbox.accountPref(accountId, 'junkFolder');
+  const trash = accountPref(mailbox, accountId, 'trashFolder');
+  const junk = accountPref(mailbox, accountId, 'junkFolder');
   return (folder) => {
     const use = folderUse(folder, null, namespaces);
     if (use === 'others' || folder === '') return use;
@@ -45,7 +46,7 @@ function useOf(mailbox: Mailbox, accountId: number): (folder: string) => FolderU
 
 function namespacesOf(mailbox: Mailbox, accountId: number): Namespaces {
   try {
-    const { own, others } = JSON.parse(mailbox.accountPref(accountId, 'namespaces') || '{}');
+    const { own, others } = JSON.parse(accountPref(mailbox, accountId, 'namespaces') || '{}');
     return Array.isArray(own) && Array.isArray(others)
       ? { own: own.map(String), others: others.map(String) }
       : ONE_NAMESPACE;
@@ -71,7 +72,7 @@ export function learnFolders(
   } as const;
   for (const name of ['namespaces', 'trashFolder', 'junkFolder'] as const) {
     const value = learnt[name];
-    if (value !== null && value !== mailbox.accountPref(accountId, name))
-      mailbox.setAccountPref(accountId, name, value);
+    if (value !== null && value !== accountPref(mailbox, accountId, name))
+      setAccountPref(mailbox, accountId, name, value);
   }
 }

@@ -7,6 +7,7 @@ import { binsOf, type FlagsChanged } from './actions.ts';
 import { tellServer, withImap } from './connect.ts';
 import { folderKind } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 
 export type { HeldFolder, ListedFolder };
 
@@ -33,7 +34,7 @@ export async function serverFolders(mailbox: Mailbox, accountId: number): Promis
 
 export function syncedFolders(mailbox: Mailbox, accountId: number): string[] | null {
   try {
-    const chosen: unknown = JSON.parse(mailbox.accountPref(accountId, 'syncedFolders') || 'null');
+    const chosen: unknown = JSON.parse(accountPref(mailbox, accountId, 'syncedFolders') || 'null');
     return Array.isArray(chosen) ? chosen.map(String) : null;
   } catch {
     return null;
@@ -44,7 +45,7 @@ export function syncedFolders(mailbox: Mailbox, accountId: number): string[] | n
 export function setSyncedFolders(mailbox: Mailbox, accountId: number, names: string[]): { folders: string[] } {
   const chosen = [...new Set(names)];
   if (!chosen.some(isInbox)) chosen.unshift('INBOX');
-  mailbox.setAccountPref(accountId, 'syncedFolders', JSON.stringify(chosen));
+  setAccountPref(mailbox, accountId, 'syncedFolders', JSON.stringify(chosen));
   return { folders: chosen };
 }
 
@@ -95,8 +96,8 @@ function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string)
     store.owe({ kind: 'rename-folder', accountId, from: path, to: now });
   }
   for (const bin of ['trashFolder', 'junkFolder'] as const) {
-    const path = mailbox.accountPref(accountId, bin);
-    if (path) mailbox.setAccountPref(accountId, bin, pathNow(path));
+    const path = accountPref(mailbox, accountId, bin);
+    if (path) setAccountPref(mailbox, accountId, bin, pathNow(path));
   }
   const chosen = syncedFolders(mailbox, accountId);
   if (chosen) setSyncedFolders(mailbox, accountId, chosen.map(pathNow));

@@ -1,6 +1,7 @@
 import { configOf, secretScope } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { credentialOf } from './keys.ts';
+import { cancelSend } from './outbox.ts';
 import { accountPrefs, aliasSignatureKey } from './prefs.ts';
 import { forgetPreference } from './unsealed.ts';
 
@@ -26,7 +27,7 @@ export function forget(mailbox: Mailbox, accountId: number): true {
 function deleteRows(mailbox: Mailbox, accountId: number): void {
   const { store } = mailbox;
   // What still waits never leaves: the calendar must not count those guests as told.
-  for (const { id } of mailbox.outbox(accountId)) mailbox.cancelSend(accountId, id);
+  for (const { id } of mailbox.outbox(accountId)) cancelSend(mailbox, accountId, id);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
   for (const name of Object.values(accountPrefs(accountId))) forgetPreference(store, name);
   store.sql("DELETE FROM secrets WHERE scope = 'app' AND name GLOB ?").run(aliasSignatureKey(accountId, '*'));

@@ -1,7 +1,7 @@
 import type { Identity } from '../../bridge/operations/identities.ts';
 import { ImapError } from '../../sync/refusals.ts';
 import type { Mailbox } from './index.ts';
-import { aliasSignatureKey } from './prefs.ts';
+import { accountPref, aliasSignatureKey, setAccountPref, setPref } from './prefs.ts';
 import { forgetPreference } from './unsealed.ts';
 
 export type { Identity };
@@ -46,7 +46,7 @@ export function removeAlias(mailbox: Mailbox, accountId: number, aliasId: number
 
 export function signature(mailbox: Mailbox, accountId: number, aliasId: number | null): string {
   const own = aliasId === null ? null : mailbox.pref(aliasSignatureKey(accountId, aliasId));
-  return own ?? mailbox.accountPref(accountId, 'signature') ?? '';
+  return own ?? accountPref(mailbox, accountId, 'signature') ?? '';
 }
 
 export function setSignature(
@@ -56,8 +56,8 @@ export function setSignature(
   aliasId: number | null,
 ): { length: number } {
   const kept = text.slice(0, LONGEST_SIGNATURE).trimEnd();
-  if (aliasId === null) mailbox.setAccountPref(accountId, 'signature', kept);
-  else mailbox.setPref(aliasSignatureKey(accountId, aliasId), kept);
+  if (aliasId === null) setAccountPref(mailbox, accountId, 'signature', kept);
+  else setPref(mailbox, aliasSignatureKey(accountId, aliasId), kept);
   return { length: kept.length };
 }
 
@@ -72,7 +72,7 @@ export function clearSignature(mailbox: Mailbox, accountId: number, aliasId: num
 }
 
 export function displayName(mailbox: Mailbox, accountId: number): string {
-  return mailbox.accountPref(accountId, 'displayName') ?? '';
+  return accountPref(mailbox, accountId, 'displayName') ?? '';
 }
 
 export function setDisplayName(mailbox: Mailbox, accountId: number, text: string): { name: string } {
@@ -80,6 +80,6 @@ export function setDisplayName(mailbox: Mailbox, accountId: number, text: string
     .replace(/[\r\n]+/g, ' ')
     .slice(0, LONGEST_NAME)
     .trim();
-  mailbox.setAccountPref(accountId, 'displayName', name);
+  setAccountPref(mailbox, accountId, 'displayName', name);
   return { name };
 }

@@ -7,6 +7,7 @@ import * as actions from './actions.ts';
 import * as autosend from './autosend.ts';
 import * as away from './away.ts';
 import * as backfill from './backfill.ts';
+import * as carried from './carried-settings.ts';
 import { configOf } from './config.ts';
 import * as connecting from './connect.ts';
 import * as courts from './courts.ts';
@@ -64,8 +65,9 @@ export interface MailboxOptions {
  * Everything the program does with mailboxes, over the local store and the mailboxes' own servers. It knows no window.
  *
  * The class holds the state; what an operation does stands in the file named like its family. Operations call one
- * another through this object and read its members at the moment of use, because checks of the running program replace
- * single ones: `connect`, `connectSmtp`, `moveThread`, `onAbandoned`, `onResent`.
+ * another directly, but for members that checks and tests replace. Those are read from this object at the moment of use:
+ * `connect`, `connectSmtp`, `pref`, `add`, `open`, `moveThread`, `identities`, `autoSettings`, `replyDraft`,
+ * `send`, `onAbandoned`, `onResent`, `onSent`.
  */
 export class Mailbox {
   readonly store: Store;
@@ -128,8 +130,8 @@ export class Mailbox {
   accountPref = of(this, prefs.accountPref);
   /** Writes nothing for a mailbox that has been removed. */
   setAccountPref = of(this, prefs.setAccountPref);
-  mailboxSettings = of(this, prefs.mailboxSettings);
-  applyMailboxSettings = of(this, prefs.applyMailboxSettings);
+  mailboxSettings = of(this, carried.mailboxSettings);
+  applyMailboxSettings = of(this, carried.applyMailboxSettings);
 
   // Mailboxes
 

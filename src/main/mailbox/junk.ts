@@ -5,6 +5,8 @@ import { moveMessages } from './actions.ts';
 import { withImap } from './connect.ts';
 import { onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
+import { setAccountPref } from './prefs.ts';
+import { setRules } from './rules.ts';
 
 export type { Junked, NotJunked };
 
@@ -23,7 +25,7 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
         'Your mail server has no Junk folder, so there is nowhere to put this. Marking it Done keeps it out of your way.',
       );
     }
-    mailbox.setAccountPref(accountId, 'junkFolder', found);
+    setAccountPref(mailbox, accountId, 'junkFolder', found);
     return {
       moved: await moveMessages(mailbox, client, messages.filter(isOthers), found),
       junk: found,
@@ -68,7 +70,7 @@ function remember(mailbox: Mailbox, accountId: number, sender: string, junk: str
     when: [{ field: 'from', op: 'address', value: sender }],
     then: [{ action: 'move', folder: junk }],
   };
-  return mailbox.setRules([...rules, rule]).count > rules.length;
+  return setRules(mailbox, [...rules, rule]).count > rules.length;
 }
 
 function forget(mailbox: Mailbox, accountId: number, sender: string): boolean {
@@ -76,6 +78,6 @@ function forget(mailbox: Mailbox, accountId: number, sender: string): boolean {
   const rules = mailbox.rules();
   const others = rules.filter((rule) => rule.id !== id);
   if (others.length === rules.length) return false;
-  mailbox.setRules(others);
+  setRules(mailbox, others);
   return true;
 }

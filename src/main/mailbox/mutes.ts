@@ -1,11 +1,12 @@
 import { THREAD_KEY } from '@veltrane/desktop-core';
 import type { Mailbox } from './index.ts';
+import { accountPref, setAccountPref } from './prefs.ts';
 
 /** A list that nobody prunes must not grow without end. */
 const MOST_MUTED = 2000;
 
 export function muted(mailbox: Mailbox, accountId: number): Set<string> {
-  const ids = idsIn(mailbox.accountPref(accountId, 'muted'));
+  const ids = idsIn(accountPref(mailbox, accountId, 'muted'));
   return new Set(ids.map((threadId) => mailbox.store.presentThread({ accountId, threadId })));
 }
 
@@ -33,7 +34,7 @@ export function setMuted(mailbox: Mailbox, accountId: number, threadId: string, 
   const present = mailbox.store.presentThread({ accountId, threadId });
   if (on) list.add(present);
   else list.delete(present);
-  mailbox.setAccountPref(accountId, 'muted', JSON.stringify([...list].slice(-MOST_MUTED)));
+  setAccountPref(mailbox, accountId, 'muted', JSON.stringify([...list].slice(-MOST_MUTED)));
   if (on) mailbox.store.setDone({ accountId, threadId, done: true });
   return { muted: on };
 }

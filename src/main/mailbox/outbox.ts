@@ -1,11 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { OutboxInvite } from '@veltrane/desktop-core';
+import { codeOf, type OutboxInvite } from '@veltrane/desktop-core';
 import type { FlushSummary, Retried } from '../../bridge/operations/sending.ts';
 import { OutboxRunner } from '../../send/outbox.ts';
 import { guessSmtp, SmtpClient, SmtpError } from '../../send/smtp.ts';
 import { refused } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { configOf, requireAccount } from './config.ts';
+import { openImap } from './connect.ts';
 import type { Mailbox, SmtpSession } from './index.ts';
 import { accessToken, credentialOf, keysOf } from './keys.ts';
 import { serversFor } from './providers.ts';
@@ -67,8 +68,7 @@ async function withKey(build: () => Promise<SmtpClient>): Promise<SmtpSession> {
 
 /** The code of an SMTP failure decides whether the message is given up: a sign-in that has ended does not come back. */
 function asSmtpError(failure: unknown): SmtpError {
-  const { code }: { code?: unknown } = Object(failure);
-  return new SmtpError({ code: typeof code === 'string' ? code : 'ERROR', message: messageOf(failure) });
+  return new SmtpError({ code: codeOf(failure) ?? 'ERROR', message: messageOf(failure) });
 }
 
 /**
@@ -79,8 +79,8 @@ export function flushOutbox(mailbox: Mailbox, accountId: number, options: { now?
   return mailbox.flushes.run(accountId, async () => {
     const runner = new OutboxRunner({
       store: mailbox.store,
-      openSmtp: (id) => mailbox.openSmtp(id),
-      openImap: (id) => mailbox.openImap(id),
+      openSmtp: (id) => openSmtp(mailbox, id),
+      openImap: (id) => openImap(mailbox, id),
       log: mailbox.log,
       onGaveUp: (invite) => mailbox.onAbandoned?.(invite),
       onSentCreated: (folder) => alsoFetch(mailbox, accountId, folder),

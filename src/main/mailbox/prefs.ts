@@ -1,7 +1,6 @@
 import type { PreferenceName } from '../../bridge/operations/preferences.ts';
 import { accountOf } from './config.ts';
 import type { Mailbox } from './index.ts';
-import { withMuted } from './mutes.ts';
 import { readPreference, writePreference } from './unsealed.ts';
 
 /**
@@ -32,22 +31,10 @@ export function accountPrefs(accountId: number) {
 }
 
 export type AccountPref = keyof ReturnType<typeof accountPrefs>;
-export type MailboxSettings = Partial<Record<AccountPref, string>>;
-
-export interface SettingsApplied {
-  applied: number;
-  /** Switches that the file asked to turn on and that stayed as they were. */
-  keptOff: AccountPref[];
-}
 
 /** A send-as address's own sign-off. Blank: it signs off with nothing. Never written: it uses the mailbox's. */
 export const aliasSignatureKey = (accountId: number, aliasId: number | '*') =>
   `signature:${accountId}:${aliasId}` as const;
-
-/** Marks of how far this computer has looked: on another one they would make it skip mail. */
-const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen', 'oooSince', 'fwdSince']);
-/** They make the program send mail by itself, so no file ever turns them on. */
-const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
 export const pref = ({ store }: Mailbox, name: PreferenceName): string | null => readPreference(store, name);
 
@@ -64,45 +51,3 @@ export function setAccountPref(mailbox: Mailbox, accountId: number, name: Accoun
   // A fetch that outlives its mailbox must leave nothing of it behind.
   if (accountOf(mailbox, accountId)) setPref(mailbox, accountPrefs(accountId)[name], value);
 }
-
-/** What a setup file carries of a mailbox. */
-export function mailboxSettings(mailbox: Mailbox, accountId: number): MailboxSettings {
-  const settings: MailboxSettings = {};
-  for (const name of carriedPrefs(accountId)) {
-    const value = accountPref(mailbox, accountId, name);
-    if (value !== null) settings[name] = value;
-  }
-  return settings;
-}
-
-export function applyMailboxSettings(mailbox: Mailbox, accountId: number, values: unknown): SettingsApplied {
-  const given = new Map(typeof values === 'object' && values !== null ? Object.entries(values) : []);
-  const inUse = prefsInUse(mailbox, accountId);
-  const answer: SettingsApplied = { applied: 0, keptOff: [] };
-  for (const name of carriedPrefs(accountId)) {
-    const value: unknown = given.get(name);
-    if (typeof value !== 'string' || inUse.has(name)) continue;
-    if (OFF_ON_ARRIVAL.has(name)) {
-      if (/^(?:1|true|on)$/i.test(value)) answer.keptOff.push(name);
-      continue;
-    }
-    setAccountPref(mailbox, accountId, name, name === 'muted' ? withMuted(mailbox, accountId, value) : value);
-    answer.applied += 1;
-  }
-  return answer;
-}
-
-function carriedPrefs(accountId: number): AccountPref[] {
-  return namesOf(accountPrefs(accountId)).filter((name) => !SETUP_SKIPS.has(name));
-}
-
-/** While the program answers or forwards by itself, a file must not say with which words or to whom. */
-function prefsInUse(mailbox: Mailbox, accountId: number): Set<AccountPref> {
-  const { ooo, forward } = mailbox.autoSettings(accountId);
-  return new Set<AccountPref>([
-    ...(ooo.enabled ? (['oooMessage', 'oooFrom', 'oooTo'] as const) : []),
-    ...(forward.enabled ? (['fwdTo'] as const) : []),
-  ]);
-}
-
-const namesOf = <Name extends string>(record: Record<Name, string>): Name[] => Object.keys(record) as Name[];

@@ -13,6 +13,7 @@ import { messageOf } from '../log.ts';
 import { isSetAside } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
+import { accountPref, setAccountPref, setPref } from './prefs.ts';
 
 export interface RulesApplied {
   applied: number;
@@ -52,7 +53,7 @@ function storedRules(mailbox: Mailbox): Rule[] {
 
 export function setRules(mailbox: Mailbox, list: unknown): { count: number } {
   const saved = rulesFrom(list);
-  mailbox.setPref('rules', JSON.stringify(saved));
+  setPref(mailbox, 'rules', JSON.stringify(saved));
   return { count: saved.length };
 }
 
@@ -139,10 +140,10 @@ function* rulePass(
 ): Generator<undefined, RulesApplied> {
   const enabled = rules(mailbox, accountId).filter((rule) => rule.enabled);
   const byRule = new Map<string, number>();
-  let mark = since ?? (Number(mailbox.accountPref(accountId, 'rulesSeen')) || 0);
+  let mark = since ?? (Number(accountPref(mailbox, accountId, 'rulesSeen')) || 0);
   const moveMark = (arrival: number) => {
     mark = arrival;
-    if (since === undefined) mailbox.setAccountPref(accountId, 'rulesSeen', String(arrival));
+    if (since === undefined) setAccountPref(mailbox, accountId, 'rulesSeen', String(arrival));
   };
 
   if (enabled.length === 0) {

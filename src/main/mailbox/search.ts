@@ -1,5 +1,6 @@
 import { oneOfEach, parseQuery, type RoomTaken } from '@veltrane/desktop-core';
 import type { SearchResult, SpaceReport } from '../../bridge/operations/reading.ts';
+import { list } from './accounts.ts';
 import { isOnlyHere } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { rowToSummary } from './reader.ts';
@@ -39,7 +40,7 @@ export async function spaceAside(mailbox: Mailbox): Promise<SpaceReport> {
 }
 
 function reportOf(mailbox: Mailbox, { folders, ...room }: RoomTaken): SpaceReport {
-  const mailboxes = mailbox.list().map(({ id, email }) => {
+  const mailboxes = list(mailbox).map(({ id, email }) => {
     const held = folders.filter((each) => each.accountId === id);
     return {
       id,

@@ -1,7 +1,8 @@
 import type { Filed } from '../../send/sent-copies.ts';
 import { SyncEngine } from '../../sync/engine.ts';
 import { messageOf } from '../log.ts';
-import { withOnlyConnection } from './fetch.ts';
+import { fetchDepth, withOnlyConnection } from './fetch.ts';
+import { setSyncedFolders, syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 
 /** Fetches what was just filed in Sent, so that a conversation stops waiting on the person once it is answered. */
@@ -17,8 +18,8 @@ async function fetchCopies(mailbox: Mailbox, accountId: number, { folder, messag
   await withOnlyConnection(mailbox, accountId, async (client) => {
     const { store, log } = mailbox;
     const engine = new SyncEngine({ store, client, accountId, log });
-    if (mailbox.syncedFolders(accountId)?.includes(folder) !== false) {
-      await engine.syncFolder(folder, { limit: mailbox.fetchDepth(accountId) });
+    if (syncedFolders(mailbox, accountId)?.includes(folder) !== false) {
+      await engine.syncFolder(folder, { limit: fetchDepth(mailbox, accountId) });
       return;
     }
     // The person wants nothing else of this folder.
@@ -32,6 +33,6 @@ async function fetchCopies(mailbox: Mailbox, accountId: number, { folder, messag
 
 /** A folder that the program made for the person is fetched like those they chose. */
 export function alsoFetch(mailbox: Mailbox, accountId: number, folder: string): void {
-  const chosen = mailbox.syncedFolders(accountId);
-  if (chosen) mailbox.setSyncedFolders(accountId, [...chosen, folder]);
+  const chosen = syncedFolders(mailbox, accountId);
+  if (chosen) setSyncedFolders(mailbox, accountId, [...chosen, folder]);
 }

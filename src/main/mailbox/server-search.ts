@@ -4,7 +4,8 @@ import { SyncEngine } from '../../sync/engine.ts';
 import { leafOf } from '../../sync/folder-names.ts';
 import type { ImapSession, SearchCriteria, ServerSearchHits } from '../../sync/imap.ts';
 import { ImapError, refused } from '../../sync/refusals.ts';
-import { withOnlyConnection } from './fetch.ts';
+import { fetchDepth, withOnlyConnection } from './fetch.ts';
+import { syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 
 export type { ServerSearchResult };
@@ -113,7 +114,7 @@ export async function searchServer(
 /** The inbox, then what is fetched anyway: a folder that nobody wanted here is not searched either. */
 function foldersToSearch(mailbox: Mailbox, accountId: number, asked: string | null): string[] {
   const held = () => mailbox.store.folders({ accountId }).map(({ name }) => name);
-  const all = [...new Set(['INBOX', ...(mailbox.syncedFolders(accountId) ?? held())])];
+  const all = [...new Set(['INBOX', ...(syncedFolders(mailbox, accountId) ?? held())])];
   if (asked === null) return all;
   const wanted = asked.toLowerCase();
   const named = all.filter((name) => name.toLowerCase() === wanted || leafOf(name).toLowerCase() === wanted);
@@ -157,7 +158,7 @@ async function bring(
   if (Math.max(...uids) > fetchedUpTo(mailbox, accountId, folder, hits.uidvalidity)) {
     // It landed since the last fetch, or the folder was numbered afresh: as old mail nobody would ever be told of it, and
     // what was done with it here would be forgotten.
-    await engine.syncFolder(folder, { limit: mailbox.fetchDepth(accountId) });
+    await engine.syncFolder(folder, { limit: fetchDepth(mailbox, accountId) });
     uids = missingUids(mailbox, accountId, folder, hits);
   }
   try {

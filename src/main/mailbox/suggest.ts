@@ -1,5 +1,6 @@
 import { bareAddress, fromHeader, splitAddresses } from '@veltrane/desktop-core';
 import type { AddressSuggestion } from '../../bridge/operations/identities.ts';
+import { folders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 
 export type { AddressSuggestion };
@@ -49,7 +50,7 @@ export function contacts(mailbox: Mailbox, accountId: number, prefix: string, li
 
 /** Tells who is known by nothing but mail in Junk. Asked of the best alone, since it reads their messages. */
 function senderOfJunk(mailbox: Mailbox, accountId: number): (tally: Tally) => boolean {
-  const junk = mailbox.folders(accountId).filter(({ kind }) => kind === 'junk');
+  const junk = folders(mailbox, accountId).filter(({ kind }) => kind === 'junk');
   const elsewhere = mailbox.store.sql(`
     SELECT 1 FROM messages INDEXED BY messages_people
     WHERE account_id = ? AND from_addr = ? AND folder NOT IN (SELECT value FROM json_each(?)) LIMIT 1`);

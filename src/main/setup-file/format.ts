@@ -2,8 +2,8 @@ import { Refusal } from '@veltrane/desktop-core';
 import { PREFERENCES, type ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Calendar } from '../calendar/index.ts';
 import type { Contacts } from '../contacts/index.ts';
+import type { MailboxSettings } from '../mailbox/carried-settings.ts';
 import type { Mailbox } from '../mailbox/index.ts';
-import type { MailboxSettings } from '../mailbox/prefs.ts';
 import type { Subscriptions } from '../subscriptions/index.ts';
 
 export const FILE_NAME = 'Veltrane Mail setup.json';

@@ -2,7 +2,8 @@ import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { codeOf, type Provider, type Said, type SignInAsk, SignInError } from './browser-signin.ts';
+import { codeOf } from '@veltrane/desktop-core';
+import { type Provider, type Said, type SignInAsk, SignInError } from './browser-signin.ts';
 
 const WAIT_MS = 5 * 60_000;
 

@@ -1,4 +1,4 @@
-import { Refusal } from '@veltrane/desktop-core';
+import { codeOf, Refusal } from '@veltrane/desktop-core';
 
 // Signing a mailbox in on its provider's own page, in the person's own browser: the authorization-code flow for native
 // apps (RFC 8252) with PKCE (RFC 7636). What comes back to this computer is a code that lives for minutes and is
@@ -31,7 +31,7 @@ export class SignInError extends Refusal {
 
   constructor({ code, message }: Said, underlying?: unknown) {
     super(code, message);
-    const causeCode = codeOf(underlying);
+    const causeCode = codeBeneath(underlying);
     if (causeCode !== null) this.causeCode = causeCode;
   }
 
@@ -41,12 +41,9 @@ export class SignInError extends Refusal {
   }
 }
 
-export function codeOf(failure: unknown): string | null {
-  if (!(failure instanceof Error)) return null;
-  // A failed request says only "fetch failed"; what failed stands beneath.
-  const code = Reflect.get(failure, 'code');
-  return typeof code === 'string' ? code : codeOf(failure.cause);
-}
+/** A failed request says only "fetch failed"; what failed stands beneath. */
+const codeBeneath = (failure: unknown): string | null =>
+  codeOf(failure) ?? (failure instanceof Error ? codeBeneath(failure.cause) : null);
 
 export interface SignInAsk {
   clientId: string;

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import {
   checkForUpdate,
+  codeOf,
   downloadUpdate,
   messageOf,
   Refusal,
@@ -206,9 +207,4 @@ export class Updater {
     const { currentVersion, platform, enabled, last, found } = this;
     return { currentVersion, platform, enabled, ...last, found: found?.version ?? null };
   }
-}
-
-function codeOf(failure: unknown): string | null {
-  const { code }: { code?: unknown } = Object(failure);
-  return code ? String(code) : null;
 }

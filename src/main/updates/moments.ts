@@ -1,4 +1,4 @@
-import { messageOf, UpdateVerificationError } from '@veltrane/desktop-core';
+import { codeOf, messageOf, UpdateVerificationError } from '@veltrane/desktop-core';
 import type { UpdateStep } from '../../bridge/operations/updates.ts';
 import { BrowserWindow } from '../../shell/index.ts';
 import { built, frame } from '../frame.ts';
@@ -42,7 +42,7 @@ export class UpdateMoments {
         return ready;
       })
       .catch((failure) => {
-        log('the quiet fetch did not finish:', Object(failure).code ?? messageOf(failure));
+        log('the quiet fetch did not finish:', codeOf(failure) ?? messageOf(failure));
         return null;
       })
       .finally(() => {

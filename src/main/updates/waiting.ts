@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { type UpdateManifest, verifyManifest, verifyPayload } from '@veltrane/desktop-core';
+import { codeOf, type UpdateManifest, verifyManifest, verifyPayload } from '@veltrane/desktop-core';
 import { remove } from '../files/remove.ts';
 import { frame } from '../frame.ts';
 import { CHECKING } from '../switches.ts';
@@ -106,7 +106,7 @@ export function stillTrusted(
     verifyPayload(readFileSync(file), manifest);
     return { ok: true, file, folder, version: manifest.version };
   } catch (failure) {
-    return { ok: false, why: String(Object(failure).code ?? failure) };
+    return { ok: false, why: codeOf(failure) ?? String(failure) };
   }
 }
 

@@ -3,7 +3,7 @@ import { make, textButton } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { aiReportButton } from './report.ts';
 
-export const NO_ANSWER = 'The server could not do that just now.';
+const NO_ANSWER = 'The server could not do that just now.';
 
 /** Leads to where an account is connected. A window of one conversation has no such place: there it is none. */
 export function aiConnectButton(): HTMLButtonElement | '' {

@@ -22,7 +22,7 @@ export interface MimePart {
 }
 
 /** A signature with the letter inside: its parts follow it as if it were a multipart. */
-export const SIGNED_LETTER = 'application/pkcs7-mime; smime-type=signed-data';
+const SIGNED_LETTER = 'application/pkcs7-mime; smime-type=signed-data';
 
 /** A message signed in a message signed in a message has no honest use. */
 const MOST_ENVELOPES = 3;

@@ -6,7 +6,7 @@ import { accountRow } from './accounts.ts';
 import { oneOfEach } from './copies.ts';
 import { isDeleted, isDraft, isSeen } from './flags.ts';
 import type { Store } from './index.ts';
-import { THREAD_KEY } from './threading.ts';
+import { THREAD_KEY } from './schema.ts';
 
 /*
  * Lists and counts read `conversations`: one row for each conversation and each place it is listed in. It is worked out

@@ -1,8 +1,12 @@
 import type { MessageKey, Ms } from '../records.ts';
+import { putBlob } from './blobs.ts';
 import { settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { isAtWork } from './long-work.ts';
 import type { PutMessage } from './messages.ts';
+import { putMessage } from './messages.ts';
+import { markComplete, noteRefillTried } from './ranges.ts';
+import { indexMessage } from './search-index.ts';
 
 /** What one request brought from a server. Plain data, so that it can be written by another thread. */
 export interface Delivery extends Omit<MessageKey, 'uid'> {
@@ -92,8 +96,8 @@ function writeSome(store: Store, delivery: Delivery, from: number): { reached: n
   }
   const numbered = { accountId, folder, uidvalidity };
   if (reached === messages.length) {
-    if (completes?.kind === 'range') store.markComplete({ ...numbered, lo: completes.lo, hi: completes.hi });
-    if (completes?.kind === 'refill') store.noteRefillTried({ ...numbered, uids: completes.uids });
+    if (completes?.kind === 'range') markComplete(store, { ...numbered, lo: completes.lo, hi: completes.hi });
+    if (completes?.kind === 'refill') noteRefillTried(store, { ...numbered, uids: completes.uids });
   }
   // Else the first list after this would have to, while its window waits.
   settle(store);
@@ -104,15 +108,15 @@ function write(store: Store, delivery: Delivery, { source, text, ...message }: D
   const { accountId, folder, uidvalidity, oldBelow, oldUntil, reread } = delivery;
   const key = { accountId, folder, uidvalidity, uid: message.uid };
   const bodyComplete = source !== null && source.length > 0;
-  store.putMessage({
+  putMessage(store, {
     ...message,
     ...key,
     reread,
     previewText: text,
     bodyComplete,
-    blobHash: bodyComplete ? store.putBlob(source) : null,
+    blobHash: bodyComplete ? putBlob(store, source) : null,
     oldMail: message.uid < oldBelow || (message.dateUtc ?? Number.POSITIVE_INFINITY) <= (oldUntil ?? 0),
   });
   if (!bodyComplete) return;
-  store.indexMessage({ ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
+  indexMessage(store, { ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
 }

@@ -1,5 +1,6 @@
 import { fromFile } from '../icalendar/from-file.ts';
 import { parseIcsFeed } from '../icalendar/read.ts';
+import { eventByUid, getEvent, occurrences, removeEvent, writeEvent } from './calendar.ts';
 import type { Store } from './index.ts';
 import { movedDates, occurrenceOn } from './moved-dates.ts';
 import { inOnePiece } from './one-piece.ts';
@@ -29,10 +30,10 @@ export function importEvents(store: Store, { text, calendarId }: EventFile): Eve
     let written = 0;
     for (const event of events) {
       next(() => {
-        const held = store.eventByUid(event.uid);
+        const held = eventByUid(store, event.uid);
         // A second copy of a subscribed event would go with the next refresh, or leave two under one uid.
         if (held && subscribed.get(held.calendar_id)) return;
-        const id = store.writeEvent({
+        const id = writeEvent(store, {
           ...fromFile(event),
           // Guests may hold this number already.
           sequence: Math.max(event.sequence, held?.sequence ?? 0),
@@ -49,11 +50,11 @@ export function importEvents(store: Store, { text, calendarId }: EventFile): Eve
 
 /** A changed date that the corrected series holds itself again would stand there twice. */
 function dropMovedBack(store: Store, id: number): void {
-  const series = store.getEvent(id);
+  const series = getEvent(store, id);
   if (!series?.rrule) return;
   for (const date of movedDates(store, series)) {
     const startsAt = occurrenceOn(series, date.at);
-    const there = store.occurrences({ from: startsAt, to: startsAt + 1, calendarIds: [series.calendar_id] });
-    if (there.some((one) => one.eventId === id && one.startsAt === startsAt)) store.removeEvent(date.id);
+    const there = occurrences(store, { from: startsAt, to: startsAt + 1, calendarIds: [series.calendar_id] });
+    if (there.some((one) => one.eventId === id && one.startsAt === startsAt)) removeEvent(store, date.id);
   }
 }

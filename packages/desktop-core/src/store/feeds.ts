@@ -1,5 +1,5 @@
 import { type FeedEvent, type ReadFeed, readFeed, type UnfitFeed } from '../icalendar/feed.ts';
-import { changesTo, eventsOf } from './calendar.ts';
+import { changesTo, eventsOf, removeEvent, writeEvent } from './calendar.ts';
 import type { Store } from './index.ts';
 import { inOnePiece } from './one-piece.ts';
 
@@ -42,8 +42,8 @@ export function storeFeed(store: Store, { calendarId, text }: FetchedFeed): Feed
   }
   return inOnePiece(store, (next) => {
     if (!store.sql('SELECT 1 FROM calendars WHERE id = ?').get(calendarId)) return { kind: 'gone' };
-    for (const event of written) next(() => store.writeEvent({ ...event, calendarId }));
-    for (const { id } of gone.values()) next(() => store.removeEvent(id));
+    for (const event of written) next(() => writeEvent(store, { ...event, calendarId }));
+    for (const { id } of gone.values()) next(() => removeEvent(store, id));
     return { kind: 'stored', ...said, kept: events.length, removed: gone.size, changed: changed || gone.size > 0 };
   });
 }

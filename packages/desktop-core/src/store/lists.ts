@@ -5,7 +5,8 @@ import { type Court, EVERYWHERE, EVERYWHERE_KEPT, inFolder, leaveOut, settle } f
 import type { Store } from './index.ts';
 import { type Candidate, first, listOrder, WAITING_MS } from './list-order.ts';
 import { BRIEF, type MessageBrief } from './messages.ts';
-import { presentThread, THREAD_KEY } from './threading.ts';
+import { THREAD_KEY } from './schema.ts';
+import { presentThread } from './threading.ts';
 
 export type { CourtCounts, DoneRow, ThreadRow };
 

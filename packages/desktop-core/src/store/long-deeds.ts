@@ -5,9 +5,9 @@ import type { Hash, MessageKey } from '../records.ts';
 import { HERE, judgeMissing, makeRoom, NO_NUMBERING, SET_ASIDE } from './absent.ts';
 import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
-import { MAILBOX_TABLES } from './schema.ts';
-import { unindexWhere } from './search-index.ts';
-import { THREAD_KEY } from './threading.ts';
+import { getMessage } from './messages.ts';
+import { MAILBOX_TABLES, THREAD_KEY } from './schema.ts';
+import { indexMessage, unindexWhere } from './search-index.ts';
 
 // What is done in one step: a few milliseconds, since whoever else wants to write waits for it.
 const MESSAGES = 25;
@@ -189,9 +189,9 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
       }
       return () => {
         for (const [index, { hash, ...row }] of rows.entries()) {
-          if (hash === null || store.getMessage(row)?.blob_hash !== hash) continue;
+          if (hash === null || getMessage(store, row)?.blob_hash !== hash) continue;
           const { subject, sender } = row;
-          store.indexMessage({ ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
+          indexMessage(store, { ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
         }
         // Left until all is done, the pieces would be joined at once within some write, which takes seconds.
         joinIndex(store, INDEX_PAGES);

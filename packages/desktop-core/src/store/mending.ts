@@ -1,4 +1,5 @@
 import type BetterSqlite3 from 'better-sqlite3';
+import { codeOf } from '../refusal.ts';
 import type { Store } from './index.ts';
 import type { LongWork } from './long-work.ts';
 
@@ -33,8 +34,7 @@ export function mend(store: Store, failure: unknown): string[] {
   const damaged = findDamage(db);
   const settings = indexSettings(db);
   // The index's own word for contents that make no sense, on pages that can be read.
-  const { code }: { code?: unknown } = Object(failure);
-  if (code === 'SQLITE_CORRUPT_VTAB') damaged.push({ table: 'message_search', index: null });
+  if (codeOf(failure) === 'SQLITE_CORRUPT_VTAB') damaged.push({ table: 'message_search', index: null });
   // Only so can a damaged table be let go of: to delete it, its pages would have to be read.
   db.unsafeMode(true);
   try {

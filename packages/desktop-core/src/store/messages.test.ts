@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Store } from './index.ts';
 import type { PutMessage } from './messages.ts';
-import { MAILBOX_TABLES } from './schema.ts';
+import { CONVERSATION_TABLES, MAILBOX_TABLES } from './schema.ts';
 import { TemporaryStore } from './temporary-store.ts';
 
 const ANN = 'ann@example.org';
@@ -181,13 +181,18 @@ test('a removed mailbox leaves no readable word on disk, and nothing is written 
   }
 });
 
-test('every table of a mailbox is on the list of what goes with it', (t) => {
-  const { store } = new TemporaryStore(t);
-  const tables = store.db
-    .prepare(`
-      SELECT m.name FROM sqlite_master AS m JOIN pragma_table_info(m.name) AS c ON c.name = 'account_id'
-      WHERE m.type = 'table' AND m.name <> 'drafts' ORDER BY 1`)
-    .pluck()
-    .all();
-  assert.deepEqual([...MAILBOX_TABLES].sort(), tables);
-});
+for (const { column, listed, apart } of [
+  { column: 'account_id', listed: MAILBOX_TABLES, apart: ['drafts'] },
+  // Worked out anew from the mail.
+  { column: 'thread_id', listed: CONVERSATION_TABLES, apart: ['conversations', 'unsettled'] },
+]) {
+  test(`every table with ${column === 'account_id' ? 'an' : 'a'} ${column} is on the list of those that follow it`, (t) => {
+    const { store } = new TemporaryStore(t);
+    const tables = store.db
+      .prepare(`
+        SELECT m.name FROM sqlite_master AS m JOIN pragma_table_info(m.name) AS c ON c.name = ? WHERE m.type = 'table'`)
+      .pluck()
+      .all(column);
+    assert.deepEqual([...listed, ...apart].sort(), tables.sort());
+  });
+}

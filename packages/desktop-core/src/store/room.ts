@@ -1,6 +1,6 @@
 import type { RoomTaken } from '../records.ts';
 import type { Store } from './index.ts';
-import { THREAD_KEY } from './threading.ts';
+import { THREAD_KEY } from './schema.ts';
 
 /**
  * Bytes are stored once, however many folders hold the message: a folder counts what it holds, the whole counts what the

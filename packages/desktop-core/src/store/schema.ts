@@ -1,6 +1,11 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import { type Migration, migrateSchema } from './migrations.ts';
-import { THREAD_KEY } from './threading.ts';
+
+/**
+ * The key of the conversation a row of `messages` belongs to: a message that names no other and is named by none is a
+ * conversation of its own. An index holds exactly this expression, so write it exactly so.
+ */
+export const THREAD_KEY = "COALESCE(thread_id, folder || ':' || uidvalidity || ':' || uid)";
 
 const NUMBERS = '(account_id, folder, uidvalidity, uid)';
 const numbersOf = (row: 'OLD' | 'NEW') => `(${row}.account_id, ${row}.folder, ${row}.uidvalidity, ${row}.uid)`;
@@ -510,6 +515,9 @@ export const MAILBOX_TABLES: readonly string[] = [
   'auto_sent',
   'long_work',
 ];
+
+/** Every table with a `thread_id` that follows when a conversation is named anew. Lists are worked out again instead. */
+export const CONVERSATION_TABLES: readonly string[] = ['messages', 'thread_map', 'outbox', 'drafts', 'rule_actions'];
 
 /** What a store counts up to when every step has been taken. */
 export const SCHEMA_VERSION = MIGRATIONS.length;

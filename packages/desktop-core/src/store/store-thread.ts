@@ -1,16 +1,13 @@
 // The store's own thread, started by `thread.ts`.
 import { parentPort, workerData } from 'node:worker_threads';
-import { messageOf } from '../refusal.ts';
+import { codeOf, messageOf } from '../refusal.ts';
 import { Store } from './index.ts';
 import type { FromThread, ThreadData, Told, ToThread } from './thread.ts';
 import { mayOpen, noteClosed } from './turns.ts';
 
 const { path, turns } = workerData as ThreadData;
 const tell = (report: FromThread): void => parentPort?.postMessage(report);
-const told = (failure: unknown): Told => ({
-  message: messageOf(failure),
-  ...(failure instanceof Error && 'code' in failure && { code: String(failure.code) }),
-});
+const told = (failure: unknown): Told => ({ message: messageOf(failure), code: codeOf(failure) });
 
 if (!mayOpen(turns)) process.exit();
 try {

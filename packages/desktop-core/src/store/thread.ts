@@ -33,7 +33,7 @@ export type FromThread =
 /** What of a failure reaches another thread. */
 export interface Told {
   message: string;
-  code?: string;
+  code: string | null;
 }
 
 const directly: Turn = (write) => write();
@@ -166,4 +166,4 @@ export class StoreThread {
 }
 
 /** A failure as the caller would have met it here. */
-const heard = ({ message, code }: Told): Error => Object.assign(new Error(message), { code });
+const heard = ({ message, code }: Told): Error => Object.assign(new Error(message), code !== null && { code });

@@ -1,11 +1,6 @@
 import type { Ms } from '../records.ts';
 import type { Store } from './index.ts';
-
-/**
- * The key of the conversation a row of `messages` belongs to: a message that names no other and is named by none is a
- * conversation of its own. An index holds exactly this expression, so write it exactly so.
- */
-export const THREAD_KEY = "COALESCE(thread_id, folder || ':' || uidvalidity || ':' || uid)";
+import { CONVERSATION_TABLES } from './schema.ts';
 
 /** A header can list thousands of ids; the root and the nearest ones are what joins a conversation. */
 const MOST_REFERENCES = 100;
@@ -72,11 +67,10 @@ function mergeConversations(store: Store, accountId: number, threadIds: string[]
 }
 
 function renameConversation(store: Store, accountId: number, from: string, to: string): void {
-  for (const table of ['messages', 'thread_map', 'outbox', 'drafts']) {
-    store.sql(`UPDATE ${table} SET thread_id = ? WHERE account_id = ? AND thread_id = ?`).run(to, accountId, from);
+  for (const table of CONVERSATION_TABLES) {
+    // The same may stand there for both, as a deed that is owed: it is kept once.
+    store
+      .sql(`UPDATE OR REPLACE ${table} SET thread_id = ? WHERE account_id = ? AND thread_id = ?`)
+      .run(to, accountId, from);
   }
-  // The same deed may be owed to both: it is done once.
-  store
-    .sql('UPDATE OR REPLACE rule_actions SET thread_id = ? WHERE account_id = ? AND thread_id = ?')
-    .run(to, accountId, from);
 }
