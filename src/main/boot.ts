@@ -4,8 +4,9 @@ import { findRemains, missWhenGone, type OutboxInvite, Store } from '@veltrane/d
 import type { PreferenceName } from '../bridge/operations/preferences.ts';
 import { app, type BrowserWindow, Notification } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
+import { lookAgain } from './background/look-again.ts';
 import { outboxTick } from './background/outbox-tick.ts';
-import { poll, restartPoll, showSent } from './background/poll.ts';
+import { poll, restartPoll } from './background/poll.ts';
 import { ACCOUNT_SERVICE } from './config.ts';
 import { actOnArguments, claimAttachScheme, claimMailto } from './desktop/intents.ts';
 import { notifySettings, quietWindow, reminderLead } from './desktop/notify-settings.ts';
@@ -120,13 +121,14 @@ function startMail(store: Store): void {
     log: tagged('sync'),
     onAbandoned: (invite) => invite && frame.calendar?.forgetInvited(Number(invite.eventId), invite.undo ?? {}),
     onResent: (invite) => invite && frame.calendar?.reassertInvited(Number(invite.eventId), reasserted(invite)),
-    onSent: showSent,
+    onSent: lookAgain,
   });
   frame.mailbox = mailbox;
   setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);
   frame.outboxTimer = setInterval(outboxTick, OUTBOX_TICK_MS);
   frame.firstFetch = setTimeout(poll, FIRST_FETCH_MS);
   restartPoll();
+  lookAgain();
   setTimeout(() => mailbox.checkAttachmentsSoon(), ATTACHMENT_CHECK_MS).unref();
 }
 

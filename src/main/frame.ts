@@ -38,6 +38,10 @@ export interface Frame {
   /** Null when mail is fetched only when asked. */
   syncTimer: NodeJS.Timeout | null;
   remindTimer: NodeJS.Timeout | null;
+  /** Runs while something that changed has not been told yet. */
+  lookTimer: NodeJS.Timeout | null;
+  /** Until the next conversation that was put away comes back. */
+  dueTimer: NodeJS.Timeout | null;
 
   state: {
     /** Only now does closing a window close it; before, it goes to the notification area. */
@@ -79,6 +83,8 @@ export const frame: Frame = {
   firstFetch: null,
   syncTimer: null,
   remindTimer: null,
+  lookTimer: null,
+  dueTimer: null,
   state: { quitting: false, sessionEnding: false },
   pendingAttach: null,
   updating: false,

@@ -45,7 +45,14 @@ export function leave(event: { preventDefault(): void }): void {
   frame.printPreviews?.discardOpen();
   frame.hello?.stop();
   frame.subscriptions?.stop();
-  const timers = [frame.outboxTimer, frame.firstFetch, frame.syncTimer, frame.remindTimer];
+  const timers = [
+    frame.outboxTimer,
+    frame.firstFetch,
+    frame.syncTimer,
+    frame.remindTimer,
+    frame.lookTimer,
+    frame.dueTimer,
+  ];
   for (const timer of timers) if (timer) clearInterval(timer);
   frame.store?.close();
 }

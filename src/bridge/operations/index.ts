@@ -87,6 +87,53 @@ export const BARE_ANSWERS = [
   'aiToday',
 ] as const satisfies OperationName[];
 
+/** What these do or fetch can show in any window: each of them looks again afterwards. */
+export const SHOWS_EVERYWHERE = [
+  'setDone',
+  'snooze',
+  'setStarred',
+  'markUnread',
+  'markThreadRead',
+  'markRead',
+  'deleteThread',
+  'moveThread',
+  'deleteForever',
+  'junk',
+  'notJunk',
+  'doneFromSender',
+  'setMuted',
+  'emptyFolder',
+  'markFolderRead',
+  'createFolder',
+  'renameFolder',
+  'deleteFolder',
+  'setSyncedFolders',
+  'importMail',
+  'syncNow',
+  'syncDeep',
+  'fetchOlder',
+  'searchServer',
+  'closeDraft',
+  'keepDrafts',
+  'discardDraft',
+  'restoreDraft',
+  'send',
+  'cancelSend',
+  'clearSendNote',
+  'retrySend',
+  'discardSend',
+  'flushOutbox',
+  'resolveUnknown',
+  'answerInvite',
+  'sendInvitations',
+  'cancelMeeting',
+  'changePassword',
+  'updateServers',
+  'signInAgainWithMicrosoft',
+  'signInAgainWithGoogle',
+  'forgetMailbox',
+] as const satisfies OperationName[];
+
 /** Every other answer. A refusal brings one sentence for a person and never a stack. */
 export type ReplyEnvelope<Data> =
   { ok: true; data: Data } | { ok: false; code: string; message: string; detail?: unknown };

@@ -11,7 +11,7 @@ export interface Pushes {
   'vtr:show-meeting': { eventId: number; startsAt: number; endsAt: number };
   /** Null: by a message that was answered, maybe in a window of its own. Else a subscription has refreshed. */
   'vtr:calendar-changed': { calendarId: number; kept: number; removed: number; flattened: number } | null;
-  /** `fetched` is how much of it others wrote. 0: something changed, and nobody is told of new mail. */
+  /** `fetched` is how much of it others wrote. 0: something changed, in whichever mailbox, and nobody is told of new mail. */
   'vtr:mail-arrived': { accountId: number; fetched: number };
   /** Why mail cannot be stored any more, although nobody asked for any. */
   'vtr:fetch-trouble': string;

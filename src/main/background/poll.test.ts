@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test } from 'node:test';
+import { beforeEach, type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { FileFault, type Store } from '@veltrane/desktop-core';
 import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
@@ -17,7 +17,7 @@ let told: unknown[];
 let pace: string | null;
 /** Messages that lists do not show yet, since they are being rebuilt. */
 let refilling: number;
-let sync: (accountId: number) => Promise<{ fetched: number; incoming: number; followed?: number }>;
+let sync: (accountId: number) => Promise<{ fetched: number; incoming: number }>;
 
 beforeEach(() => {
   waiting = new Map([
@@ -32,6 +32,7 @@ beforeEach(() => {
     threadCounts: ({ accountId, skipFolders }: { accountId: number; skipFolders: string[] }) => ({
       yours: (waiting.get(accountId) ?? 0) + (skipFolders.includes('Trash') ? 0 : 100),
     }),
+    nextDue: () => null,
     threads: () => [{ from: 'Ann <ann@b.c>', subject: 'Lunch?' }],
   } as unknown as Store;
   frame.mailbox = {
@@ -46,34 +47,37 @@ beforeEach(() => {
   frame.tray = { setWaiting: (count: number) => told.push(count) } as unknown as MailTray;
   frame.notifier = { arrived: (notice: unknown) => told.push(notice) } as unknown as Notifier;
   const webContents = { send: (...push: unknown[]) => told.push(push) };
+  frame.lookTimer = null;
   frame.mainWindow = { isDestroyed: () => false, webContents } as unknown as BrowserWindow;
 });
 
-/** What a fetch tells the tray, the page and the person when it brings these conversations. */
-async function toldAfter(added: number, fetched: number, followed = 0): Promise<unknown[]> {
+/** What a fetch tells the page and the person when it brings these conversations, then the tray and every window. */
+async function toldAfter(t: TestContext, added: number, fetched: number): Promise<unknown[]> {
   sync = async (accountId) => {
     await turn();
     waiting.set(accountId, (waiting.get(accountId) ?? 0) + added);
-    return { fetched, incoming: fetched, followed };
+    return { fetched, incoming: fetched };
   };
   told = [];
   poll();
   await turn();
   await turn();
+  t.mock.timers.tick(500);
   return told;
 }
 
-test('a person hears of new mail only when more conversations wait on them', async () => {
+test('a person hears of new mail only when more conversations wait on them', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const arrived = ['vtr:mail-arrived', { accountId: 1, fetched: 12 }];
   const notice = { accountId: 1, subject: 'Lunch?' };
-  assert.deepEqual(await toldAfter(0, 0), [8], 'the mailbox that cannot be fetched still counts');
-  assert.deepEqual(await toldAfter(0, 12), [8, arrived]);
-  const redrawn = ['vtr:mail-arrived', { accountId: 1, fetched: 0 }];
-  assert.deepEqual(await toldAfter(0, 0, 1), [8, redrawn], 'what was done on the phone shows');
-  assert.deepEqual(await toldAfter(1, 12), [9, arrived, { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' }]);
-  assert.deepEqual(await toldAfter(3, 12), [12, arrived, { ...notice, count: 7, added: 3, from: null }]);
+  const look = ['vtr:mail-arrived', { accountId: 0, fetched: 0 }];
+  assert.deepEqual(await toldAfter(t, 0, 0), [look, 8], 'the mailbox that cannot be fetched still counts');
+  assert.deepEqual(await toldAfter(t, 0, 12), [arrived, look, 8]);
+  const one = { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' };
+  assert.deepEqual(await toldAfter(t, 1, 12), [arrived, one, look, 9]);
+  assert.deepEqual(await toldAfter(t, 3, 12), [arrived, { ...notice, count: 7, added: 3, from: null }, look, 12]);
   refilling = 1;
-  assert.deepEqual(await toldAfter(500, 12), [512, arrived], 'it came long ago');
+  assert.deepEqual(await toldAfter(t, 500, 12), [arrived, look, 512], 'it came long ago');
 });
 
 test('a fetch without a network is made again soon, and then ever more rarely', async (t) => {

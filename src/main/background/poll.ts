@@ -1,11 +1,11 @@
 import { FileFault, type Store } from '@veltrane/desktop-core';
 import { isOffline } from '../../sync/refusals.ts';
-import { setBadge } from '../desktop/os.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import { SITE_SHOTS } from '../switches.ts';
 import { send } from '../windows/push.ts';
+import { lookAgain, triage } from './look-again.ts';
 
 const log = tagged('sync');
 const report = (failure: unknown): void => log(messageOf(failure));
@@ -27,9 +27,6 @@ export function restartPoll(): void {
   const minutes = checkMinutes();
   frame.syncTimer = minutes === 0 ? null : setInterval(poll, minutes * 60_000);
 }
-
-/** Trash and Junk are left out, as in the page's own list: otherwise mail just deleted is announced as new. */
-const triage = (mailbox: Mailbox, accountId: number) => ({ accountId, skipFolders: mailbox.triageSkips(accountId) });
 
 /** Fetches every mailbox, all at the same time. Nobody waits for it and it never opens a dialog. */
 export function poll(): void {
@@ -54,6 +51,8 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number, wait 
     if (failure instanceof FileFault) send('vtr:fetch-trouble', failure.message);
     if (!isOffline(failure) || wait > LAST_TRIED_AGAIN_MS) return;
     setTimeout(() => void fetchOne(mailbox, store, accountId, wait * 2), wait).unref();
+  } finally {
+    lookAgain();
   }
 }
 
@@ -61,11 +60,10 @@ async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): 
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
   const before = store.threadCounts(triage(mailbox, accountId)).yours;
   const wasRefilling = store.refilling().lists > 0;
-  const { fetched = 0, incoming = 0, followed = 0 } = await mailbox.sync(accountId, { deep: true });
+  const { incoming = 0 } = await mailbox.sync(accountId, { deep: true });
   const count = store.threadCounts(triage(mailbox, accountId)).yours;
 
-  paintWaiting();
-  if (fetched + followed > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
+  if (incoming > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
 
   const added = count - before;
   // While lists are filled anew, mail turns up in them that came long ago.
@@ -78,24 +76,4 @@ async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): 
     from: added === 1 ? (newest?.from ?? null) : null,
     subject: newest?.subject ?? null,
   });
-}
-
-/** What the person sent is among the mail now: a conversation they answered waits on them no longer. */
-export function showSent(accountId: number): void {
-  paintWaiting();
-  send('vtr:mail-arrived', { accountId, fetched: 0 });
-}
-
-/** For whatever changes how many wait, and is no fetch. */
-export function paintWaiting(): void {
-  const waiting = waitingEverywhere();
-  frame.tray?.setWaiting(waiting);
-  setBadge(frame.mainWindow, waiting);
-}
-
-/** The conversations that wait on the person, in every mailbox: also in one whose password has stopped working. */
-export function waitingEverywhere(): number {
-  const { mailbox, store } = frame;
-  if (!mailbox || !store) return 0;
-  return mailbox.list().reduce((sum, { id }) => sum + store.threadCounts(triage(mailbox, id)).yours, 0);
 }

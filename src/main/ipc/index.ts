@@ -5,6 +5,7 @@ import {
   type OperationName,
   type Operations,
   operations,
+  SHOWS_EVERYWHERE,
 } from '../../bridge/operations/index.ts';
 import {
   type PrintWindowOperations,
@@ -14,6 +15,7 @@ import {
 import { type Shape, shaped } from '../../bridge/operations/shapes.ts';
 import { type IpcMainInvokeEvent, ipcMain } from '../../shell/index.ts';
 import { pageUrl } from '../../shell/pages.ts';
+import { lookAgain } from '../background/look-again.ts';
 import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { actionHandlers } from './actions.ts';
@@ -65,8 +67,10 @@ const handlers: HandlersOf<Operations> = {
 /** Every channel of the program. None is registered anywhere else. */
 export function registerIpc(): void {
   const bare = new Set<string>(BARE_ANSWERS);
+  const shown = new Set<string>(SHOWS_EVERYWHERE);
   for (const name of Object.keys(operations) as OperationName[]) {
-    const answer = answering(operations[name], handlers[name]);
+    const handler = answering(operations[name], handlers[name]);
+    const answer = shown.has(name) ? thenLookAgain(handler) : handler;
     ipcMain.handle(channelOf(name), bare.has(name) ? answer : safely(answer));
   }
   for (const name of Object.keys(printWindowOperations) as (keyof PrintWindowOperations)[]) {
@@ -87,6 +91,17 @@ const answering =
   (event: IpcMainInvokeEvent, ...sent: unknown[]): unknown => {
     if (!isOurs(event)) throw new Error('Only the pages of this program may ask.');
     return Reflect.apply(handler, undefined, [...shaped(shapes, sent), event.sender]);
+  };
+
+/** Also after a refusal: part of it can have been done. */
+const thenLookAgain =
+  (answer: ReturnType<typeof answering>): typeof answer =>
+  async (...asked) => {
+    try {
+      return await answer(...asked);
+    } finally {
+      lookAgain();
+    }
   };
 
 /** Our pages have no frames in them, so the page's own address says who asks. */

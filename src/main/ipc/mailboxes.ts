@@ -1,6 +1,5 @@
 import { Refusal } from '@veltrane/desktop-core';
 import type { MailboxOperations } from '../../bridge/operations/mailboxes.ts';
-import { paintWaiting } from '../background/poll.ts';
 import { built, frame } from '../frame.ts';
 import { GMAIL_SOON_ADD, GOOGLE_HOST, googleSignInOn, guessSettingsDeep } from '../mailbox/providers.ts';
 import * as gsignin from '../sign-in/gsignin.ts';
@@ -26,8 +25,6 @@ export const mailboxHandlers: HandlersOf<MailboxOperations> = {
     // First, and in a transaction of their own: the removal of the mailbox is one, and they do not nest.
     const discarded = frame.drafts?.forgetAccount({ accountId }).discarded ?? 0;
     built('mailbox').forget(accountId);
-    // After the last mailbox no fetch would.
-    paintWaiting();
     return { draftsRemoved: discarded };
   },
 };

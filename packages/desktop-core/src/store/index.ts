@@ -274,6 +274,7 @@ export class Store {
   setDone = of(this, lists.setDone);
   setStarred = of(this, lists.setStarred);
   snooze = of(this, lists.snooze);
+  nextDue = of(this, lists.nextDue);
   search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
     return this.mending(() => search.search(this, a));
   }

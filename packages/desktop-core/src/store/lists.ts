@@ -207,6 +207,14 @@ export function snooze(store: Store, a: { accountId: number; threadId: string; u
   });
 }
 
+/** When the next postponed conversation comes back, in whichever mailbox. */
+export function nextDue(store: Store, a: { after: Ms }): Ms | null {
+  return store
+    .sql('SELECT min(snoozed_until) FROM conversations WHERE snoozed_until > ? AND done = 0')
+    .pluck()
+    .get(a.after) as Ms | null;
+}
+
 function mark(
   store: Store,
   a: { accountId: number; threadId: string },
