@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { FakeIdentity } from '../src/main/check/fake-identity.ts';
+import { MICROSOFT_CLIENT_ID } from '../src/main/config.ts';
 import { ISSUER, PERSONAL_TENANT } from '../src/main/sign-in/mssignin.ts';
 import { AUTHORITY_FILE } from './support/certificate.ts';
 import { FakeImap } from './support/fake-imap.ts';
@@ -12,6 +13,7 @@ test('the running program signs a mailbox in through the browser, and its keys s
   using computer = newComputer();
   computer.environment.NODE_EXTRA_CA_CERTS = AUTHORITY_FILE;
   await using identity = await FakeIdentity.start();
+  identity.clientId = MICROSOFT_CLIENT_ID;
   identity.claims = { tid: PERSONAL_TENANT, iss: ISSUER, email: 'ann@hotmail.com' };
   await using imap = await FakeImap.start({ accept: ({ mechanism }) => mechanism === 'XOAUTH2' || 'no' });
   await using program = new Program(computer);

@@ -6,7 +6,8 @@ import type { GoogleSignIn } from '../mailbox/keys.ts';
 import * as gsignin from '../sign-in/gsignin.ts';
 
 interface Page {
-  clientId: string;
+  /** The one path that redeems its code: beside the page. */
+  tokenPath: string;
   redirectUri: string;
   state: string;
   nonce: string;
@@ -16,9 +17,12 @@ interface Page {
 
 /**
  * An identity provider on loopback, with the person and their browser: `openPage` takes the address of the sign-in page
- * and brings the answer back. A code is redeemed only with the verifier whose hash the page was shown.
+ * and brings the answer back. A code is redeemed once, beside the page that gave it, and only with the verifier whose
+ * hash that page was shown.
  */
 export class FakeIdentity implements AsyncDisposable {
+  /** The one program that it knows. */
+  clientId = 'client';
   /** Every question to an endpoint. */
   readonly asked: { path: string; fields: Record<string, string> }[] = [];
   /** The newest page that was opened. */
@@ -30,10 +34,11 @@ export class FakeIdentity implements AsyncDisposable {
   /** Refuses every question with this. */
   refusal: { status: number; body: string } | null = null;
   /** What the person does on the page; by default they say yes. */
-  visit: () => unknown = () => this.comeBack({ code: this.#code });
+  visit: () => unknown = () => this.comeBack({ code: [...this.#codes].at(-1) ?? '' });
   readonly #refreshTokens = new Set<string>();
+  /** Those that nobody has redeemed yet. */
+  readonly #codes = new Set<string>();
   readonly #server: Server;
-  #code = '';
   #count = 0;
 
   private constructor() {
@@ -59,17 +64,17 @@ export class FakeIdentity implements AsyncDisposable {
   }
 
   readonly openPage = (address: string): void => {
-    const query = new URL(address).searchParams;
+    const { pathname, searchParams: query } = new URL(address);
     const field = (name: string) => query.get(name) ?? '';
     this.page = {
-      clientId: field('client_id'),
+      tokenPath: pathname.replace(/[^/]*$/, 'token'),
       redirectUri: field('redirect_uri'),
       state: field('state'),
       nonce: field('nonce'),
       challenge: field('code_challenge'),
       query,
     };
-    this.#code = `code-${++this.#count}`;
+    this.#codes.add(`code-${++this.#count}`);
     this.visit();
   };
 
@@ -90,8 +95,9 @@ export class FakeIdentity implements AsyncDisposable {
       const known = this.#refreshTokens.delete(fields.token ?? '');
       return { status: known ? 200 : 400, body: '{}' };
     }
-    const granted = fields.grant_type === 'refresh_token' ? this.#isHeld(fields) : this.#isRedeemable(fields);
-    if (!granted) return { status: 400, body: JSON.stringify({ error: 'invalid_grant' }) };
+    const isKnown = fields.client_id === this.clientId;
+    const isGranted = fields.grant_type === 'refresh_token' ? this.#isHeld(fields) : this.#redeems(path, fields);
+    if (!isKnown || !isGranted) return { status: 400, body: JSON.stringify({ error: 'invalid_grant' }) };
     return { status: 200, body: JSON.stringify({ ...this.#grant(fields), ...this.answer }) };
   }
 
@@ -99,9 +105,10 @@ export class FakeIdentity implements AsyncDisposable {
     return this.#refreshTokens.has(refresh_token);
   }
 
-  #isRedeemable({ code, redirect_uri, code_verifier = '' }: Record<string, string>): boolean {
+  #redeems(path: string, { code = '', redirect_uri, code_verifier = '' }: Record<string, string>): boolean {
     const challenge = createHash('sha256').update(code_verifier).digest('base64url');
-    return code === this.#code && redirect_uri === this.page?.redirectUri && challenge === this.page?.challenge;
+    const isMeant = path === this.page?.tokenPath && redirect_uri === this.page.redirectUri;
+    return isMeant && challenge === this.page?.challenge && this.#codes.delete(code);
   }
 
   #grant(fields: Record<string, string>): Record<string, unknown> {
@@ -110,7 +117,7 @@ export class FakeIdentity implements AsyncDisposable {
     if (fields.grant_type === 'refresh_token') return key;
     const refreshToken = `refresh-${number}`;
     this.#refreshTokens.add(refreshToken);
-    const claims = { aud: this.page?.clientId, nonce: this.page?.nonce, ...this.claims };
+    const claims = { aud: this.clientId, nonce: this.page?.nonce, ...this.claims };
     const idToken = ['e30', Buffer.from(JSON.stringify(claims)).toString('base64url'), 'unsigned'].join('.');
     return { ...key, refresh_token: refreshToken, id_token: idToken, scope: this.page?.query.get('scope') };
   }
@@ -124,10 +131,10 @@ export class FakeIdentity implements AsyncDisposable {
 
 /** Google's sign-in as the program uses it, at a provider on loopback where this person has an account. */
 export function googleAt(fake: FakeIdentity, email: string): GoogleSignIn {
-  const client = { clientId: 'client', clientSecret: 'secret', tokenUrl: `${fake.url}/token` };
+  const client = { clientId: fake.clientId, clientSecret: 'secret', tokenUrl: `${fake.url}/token` };
   fake.claims = { iss: gsignin.ISSUERS[0], email, email_verified: true };
   return {
-    signIn: (ask) => gsignin.signIn({ ...client, ...ask, openPage: fake.openPage }),
+    signIn: (ask) => gsignin.signIn({ ...client, ...ask, authUrl: `${fake.url}/auth`, openPage: fake.openPage }),
     renew: (ask) => gsignin.renew({ ...client, ...ask }),
     revoke: (ask) => gsignin.revoke({ ...ask, revokeUrl: `${fake.url}/revoke` }),
   };

@@ -56,7 +56,7 @@ export async function atMicrosoft(
   const isOffered = msSignIn.clientId !== '';
   using _browser = replaced(shell, { openExternal });
   using _client = replaced(msSignIn, {
-    clientId: CALLER,
+    clientId: microsoft.clientId,
     authority: `${url}/consumers`,
     workAuthority: `${url}/organizations`,
     login: url,
@@ -69,9 +69,6 @@ export async function atMicrosoft(
     useMicrosoftSignIn(isOffered);
   }
 }
-
-/** What the program calls itself at that Microsoft. */
-export const CALLER = 'a-caller';
 
 /** What Microsoft's mail server says of a key that has ended. */
 export const KEY_REFUSED = 'A01 NO AUTHENTICATE failed.';

@@ -63,10 +63,10 @@ async function search(t: CheckTools, words: string, people: number): Promise<str
 async function checkFinding(t: CheckTools, everybody: string[]): Promise<void> {
   const found = await search(t, SURNAME.toLowerCase(), 1);
   t.say(found.join() === COLLEAGUE.name, 'a surname finds one person, whatever its capitals', found.join(', '));
-  const none = await search(t, '50%', 0);
+  const none = await search(t, '%', 0);
   const words = await t.page(({ $ }) => $('c-list').textContent);
   t.say(none.length === 0, '⛔ "%" is a letter like any other');
-  t.say(words === 'Nobody here matches “50%”.', 'finding nobody is not an empty book', words);
+  t.say(words === 'Nobody here matches “%”.', 'finding nobody is not an empty book', words);
   await search(t, '', everybody.length);
 }
 
@@ -129,10 +129,13 @@ async function checkPane(t: CheckTools): Promise<void> {
     await press('ArrowRight');
     const [wider, spoken] = [width(), grip.ariaValueText ?? ''];
     await press('Home');
-    return { first, wider, spoken, back: width() };
+    const bounds = [Number(grip.ariaValueMin), Number(grip.ariaValueMax)] as const;
+    return { first, wider, spoken, bounds, back: width() };
   });
   t.say(seen.wider > seen.first && seen.back === seen.first, 'the list is made wider by a key, and put back');
   t.say(/^Contact list \d+ pixels wide$/.test(seen.spoken), 'its width is read out', seen.spoken);
+  const [least, most] = seen.bounds;
+  t.say(least > 0 && most > least, 'and how narrow and wide it can be', seen.bounds.join(' to '));
 }
 
 async function checkRightClick(t: CheckTools): Promise<void> {

@@ -6,7 +6,6 @@ import { guessSettingsDeep, MS_WORK_SERVERS } from '../../mailbox/providers.ts';
 import { LOGIN } from '../../sign-in/mssignin.ts';
 import {
   atMicrosoft,
-  CALLER,
   KEY_REFUSED,
   mailboxAt,
   refusalOf,
@@ -38,7 +37,7 @@ export async function companySignIn(t: CheckTools): Promise<void> {
       'a company that has not approved the program is told so',
       refusal,
     );
-    t.say(refusal.includes(`adminconsent?client_id=${CALLER}&`), 'with the link that its IT needs');
+    t.say(refusal.includes(`adminconsent?client_id=${microsoft.clientId}&`), 'with the link that its IT needs');
     await t.photograph('batch13-needs-it.png');
 
     microsoft.visit = visit;

@@ -51,6 +51,7 @@ async function checkList(t: CheckTools): Promise<void> {
         .map(({ id }) => id),
       cut: notices.filter((each) => each.scrollWidth > each.clientWidth + 1).map(({ id }) => id),
       below: $('older').hidden ? 0 : $('older').getBoundingClientRect().bottom - (pane?.bottom ?? 0),
+      tools: Math.round((document.querySelector<HTMLElement>('.list-tools')?.offsetHeight ?? Number.NaN) / 44),
       head: Math.round(document.querySelector('.list-head')?.getBoundingClientRect().height ?? Number.NaN),
     };
   });
@@ -59,6 +60,7 @@ async function checkList(t: CheckTools): Promise<void> {
   t.say(seen.cut.length === 0, 'none hides its own buttons', seen.cut.join(', '));
   t.say(seen.below <= 0, 'older mail can still be asked for', seen.below);
   t.say(seen.head <= 180, 'what stands above every list stays low', `${seen.head}px`);
+  t.say(seen.tools <= 2, 'its tools take two rows at most', seen.tools);
   await t.photograph('every-banner.png');
   await t.page(
     ({ $, nothingWrong }, notices, held) => {

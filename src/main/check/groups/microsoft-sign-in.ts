@@ -89,11 +89,12 @@ async function checkEnded(t: CheckTools, { microsoft, pages, connections }: AtMi
     await t.page(({ syncNow }) => syncNow());
     const banner = await bannerOf(t);
     const renewals = microsoft.asked.filter(({ fields }) => fields.grant_type === 'refresh_token');
+    const where = renewals.map(({ path }) => path).join();
     t.say(banner.head === `${HOTMAIL} is not fetching mail`, 'a sign-in that Microsoft ended is told', banner.head);
     t.say(
-      banner.why === SAY.SIGN_IN_AGAIN.message && renewals.length === 1,
-      'with the reason, asked for once',
-      banner.why,
+      banner.why === SAY.SIGN_IN_AGAIN.message && where === '/consumers/oauth2/v2.0/token',
+      'with the reason, asked for once where people sign in',
+      `${where} ${banner.why}`,
     );
     t.say(banner.fix === 'Sign in again', 'and with the way to mend it', banner.fix);
     await t.photograph('batch12-sign-in-again.png');

@@ -10,8 +10,7 @@ const PREFILL = { to: ['pat@friend.example'], cc: [], bcc: [], subject: 'From a 
 /** What belongs to the desktop, and a mailbox that takes nothing of the last one along. */
 export async function native(t: CheckTools): Promise<void> {
   checkMenu(t);
-  // Starting claims nothing: the person is asked, where there is something to choose.
-  if (process.platform === 'win32') t.say(!app.isDefaultProtocolClient('mailto'), '⛔ no email link was claimed');
+  if (process.platform === 'win32') checkWindows(t);
 
   send('vtr:menu-compose', PREFILL);
   await t.until(({ $ }) => $('composer').offsetHeight > 0);
@@ -19,10 +18,16 @@ export async function native(t: CheckTools): Promise<void> {
   t.say(to.includes(PREFILL.to[0] ?? ''), 'an email link opens a message to its address', to);
   await t.press('#composer-close');
 
+  await checkSwitch(t);
+}
+
+/** Elsewhere a check run never reaches the desktop, and all of this would hold whatever the program did. */
+function checkWindows(t: CheckTools): void {
+  // Starting claims nothing: the person is asked.
+  t.say(!app.isDefaultProtocolClient('mailto'), '⛔ no email link was claimed');
   t.say(Notification.isSupported(), 'this desktop shows notifications');
   t.say(setBadge(t.window, 3) && setBadge(t.window, 0), 'the taskbar takes a count, and loses it');
   t.say(typeof launchesAtLogin() === 'boolean', 'the system says whether the program starts with it');
-  await checkSwitch(t);
 }
 
 function checkMenu(t: CheckTools): void {

@@ -25,7 +25,7 @@ export async function newMailRules(t: CheckTools): Promise<void> {
 
   await checkEditor(t);
   await writeRule(t, 'Supplier post', 'star');
-  const says = await t.page(({ $ }) => $('rule-list').querySelector('.rule-says')?.textContent ?? '');
+  const says = await readBack(t);
   t.say(says === `When the sender is at “${DOMAIN}”, star it.`, 'a rule reads back as it was written', says);
   await closeCard(t);
 
@@ -53,13 +53,19 @@ async function checkEditor(t: CheckTools): Promise<void> {
   const seen = await t.page(({ $ }) => ({
     actions: [...document.querySelectorAll<HTMLElement>('[data-rule-action]')].map((each) => each.dataset.ruleAction),
     mailboxes: [...$('rule-account', HTMLSelectElement).options].map(({ text }) => text),
+    joins: [...$('rule-match', HTMLSelectElement).options].map(({ value }) => value),
     chosen: $('rule-account', HTMLSelectElement).selectedOptions[0]?.text,
   }));
   t.say(seen.actions.join() === 'done,star,snooze,move', 'the editor offers what rules do', seen.actions.join(', '));
   t.say(seen.mailboxes[0] === 'Every mailbox' && seen.mailboxes.length === 3, 'a rule says whose mail it is for');
   t.say(seen.chosen === OWN, 'and begins with the mailbox in hand', seen.chosen);
+  t.say(seen.joins.join() === 'all,any', 'all of its conditions must hold, or any', seen.joins.join(', '));
   await t.press('#rule-close');
 }
+
+/** What the newest rule says that it does. */
+const readBack = (t: CheckTools): Promise<string> =>
+  t.page(({ $ }) => $('rule-list').querySelector('li:last-child .rule-says')?.textContent ?? '');
 
 /** Leaves Settings open on the list. */
 async function writeRule(t: CheckTools, name: string, action: 'star' | 'move'): Promise<void> {
@@ -81,6 +87,12 @@ async function checkFiling(t: CheckTools, deliver: () => void): Promise<void> {
   mailbox.applyRules(accountId);
   const owed = store.owedRuleActions({ accountId });
   const folder = mailbox.rules().find(({ name }) => name === 'File the supplier')?.then[0]?.folder;
+  const says = await readBack(t);
+  t.say(
+    says.toLowerCase().endsWith(`, file it into ${folder?.toLowerCase()}.`),
+    'a rule that files names the folder',
+    says,
+  );
   t.say(owed.length === 1 && owed[0]?.target === folder, 'a move waits for the server', folder);
 
   const moved: string[] = [];

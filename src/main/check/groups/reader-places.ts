@@ -84,11 +84,20 @@ async function checkCompact(t: CheckTools): Promise<void> {
 }
 
 async function checkWidth(t: CheckTools): Promise<void> {
+  const handleIs = (opacity: string) =>
+    t.until(({ $ }, wanted) => getComputedStyle($('list-grip'), '::after').opacity === wanted, opacity);
+  t.mouse('mouseMove', 5, 5);
+  const isHidden = await handleIs('0');
   const seen = await t.page(({ $ }) => ({
     list: $('list').offsetWidth,
+    top: $('list').getBoundingClientRect().top,
+    left: $('list').getBoundingClientRect().left,
     wanted: Math.min(Math.max(innerWidth * 0.26, 352), 544, innerWidth - $('folder-list').offsetWidth - 420),
   }));
   t.say(Math.abs(seen.list - seen.wanted) <= 3, 'the list takes a quarter of the window', `${seen.list}px`);
+  t.mouse('mouseMove', seen.left + seen.list / 2, seen.top + 50);
+  t.say(isHidden && (await handleIs('1')), 'its handle shows itself under the pointer');
+  t.mouse('mouseMove', 5, 5);
 }
 
 async function checkMeeting(t: CheckTools): Promise<void> {

@@ -32,6 +32,8 @@ export async function requests(t: CheckTools): Promise<void> {
     '⛔ and they are counted as they are',
     `${seen.rows.length} rows: ${seen.count} ${seen.end}`,
   );
+  const counts = seen.words.match(/\w+ other requests|no \w+ request\b/g) ?? [];
+  t.say(counts.length === 2, '⛔ with no older count beside', counts.join(', '));
   t.say(
     seen.rows.every((title, index) => title.startsWith(`${index + 1}. `)),
     'each has its number',

@@ -4,12 +4,21 @@ import type { CheckTools } from '../tools.ts';
 /** Settings have no Save button, and a provider's own steps lead to its password. */
 export async function selfSaving(t: CheckTools): Promise<void> {
   await openPane(t, 'alerts');
-  const buttons = await t.page(({ $ }) =>
-    [...$('settings').querySelectorAll('button')]
+  const seen = await t.page(({ $ }) => ({
+    buttons: [...$('settings').querySelectorAll('button')]
       .map(({ textContent }) => textContent.trim())
       .filter((words) => /^save\b/i.test(words)),
-  );
-  t.say(buttons.length === 0, 'nothing in Settings waits for a Save', buttons.join(', '));
+    // Even without height, a line takes the gap before it.
+    gaps: [...$('pane-alerts').querySelectorAll('[role="status"]')]
+      .filter((line) => line.textContent === '' && line.checkVisibility())
+      .map(({ id }) => id),
+    isQuietOffered: $('quiet-from').offsetHeight > 0 && $('quiet-to').offsetHeight > 0,
+    isStartOffered: $('at-login').offsetHeight > 0,
+  }));
+  t.say(seen.buttons.length === 0, 'nothing in Settings waits for a Save', seen.buttons.join(', '));
+  t.say(seen.gaps.length === 0, 'and no room is kept for one', seen.gaps.join(', '));
+  t.say(seen.isQuietOffered, 'some hours can be kept quiet');
+  t.say(seen.isStartOffered, 'Mail can start with this computer');
   const lead = () => t.page(async ({ call }) => (await call(vtr.pref('remind_minutes'))).value);
   const before = await lead();
   await fill(t, '#remind-minutes', '15');

@@ -9,6 +9,7 @@ export async function settings(t: CheckTools): Promise<void> {
     update: $('set-update').textContent,
     isInstallOffered: !$('set-install').hidden,
     reports: $('set-reports').textContent,
+    servers: $('setup').querySelectorAll('#in-host, #in-port, #in-smtp-host, #in-smtp-port, #in-user').length,
   }));
   t.say(seen.mailboxes === 2, 'every mailbox is listed', seen.mailboxes);
   t.say(
@@ -19,6 +20,7 @@ export async function settings(t: CheckTools): Promise<void> {
   );
   t.say(!seen.isInstallOffered, 'nothing is offered that was not found');
   t.say(/never sent anywhere|No crash reports/.test(seen.reports), 'crash reports stay here', seen.reports);
+  t.say(seen.servers === 5, 'a new mailbox can be given its servers and its login', seen.servers);
   await checkServers(t);
   await t.photograph('settings.png');
   await checkLook(t);

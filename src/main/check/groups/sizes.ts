@@ -16,6 +16,7 @@ async function checkButtons(t: CheckTools): Promise<void> {
     return {
       small: small.length,
       tallest: Math.max(...small.map(({ offsetHeight }) => offsetHeight)),
+      padding: small[0] && getComputedStyle(small[0]).paddingLeft,
       rail: all('.rail-button')
         .map(({ offsetHeight }) => offsetHeight)
         .find((height) => height > 0),
@@ -24,6 +25,7 @@ async function checkButtons(t: CheckTools): Promise<void> {
     };
   });
   t.say(seen.small >= 5 && seen.tallest <= 32, 'small buttons are small', `${seen.small}, up to ${seen.tallest}px`);
+  t.say(seen.padding === '12px', 'with room beside their words', seen.padding);
   t.say(seen.rail === 34, 'those of the rail have their height', `${seen.rail}px`);
   t.say(seen.primary > 0 && seen.lowest >= 44, 'the others can be hit with a finger', `from ${seen.lowest}px`);
 }
