@@ -247,6 +247,13 @@ test('the window counts messages, not numbers, and neither deleting nor new mail
   assert.deepEqual(fetches(), []);
 });
 
+test('wide holes in the numbering cost nothing where the server refuses to search', async (t) => {
+  const { imap, sync, fetches } = await setUp(t, [7, 4_000_000_000]);
+  imap.when(/^UID SEARCH/, { refuse: 'Not here' });
+  assert.partialDeepStrictEqual(await sync({ limit: 200 }), { fetched: 2, chunks: 1, complete: true });
+  assert.deepEqual(fetches(), ['1:4000000000', '1:4000000000']);
+});
+
 test('a message that is thrown away while it is fetched again stays away', async (t) => {
   const { store, imap, run, sync, held } = await setUp(t, [1, 2, 3]);
   const lost = imap.folder('INBOX').messages[0];

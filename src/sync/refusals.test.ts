@@ -53,6 +53,7 @@ test('a fault of the encryption is said in words, not in those of the TLS layer'
       /could not agree with a\.example on safe encryption/,
     ],
     [{ tlsFailed: true, message: 'Server does not support STARTTLS' }, /offers no encryption on this port/],
+    [{ tlsFailed: true, code: 'ECONNRESET', message: 'read ECONNRESET' }, /closed the connection before anybody/],
     [{ code: 'GREETING_TIMEOUT', message: 'No greeting. Maybe should use TLS?' }, /wants TLS instead of STARTTLS/],
     [{ code: 'ClosedAfterConnectTLS', message: 'Unexpected close', reason: 'Back at 8' }, /It said: Back at 8$/],
   ];

@@ -183,7 +183,8 @@ function failedConnection(failure: unknown, host: string) {
 
 function inWords(failure: unknown, code: string, host: string): string {
   const stopped = 'so we stopped before sending your password';
-  if (fieldOf(failure, 'tlsFailed') === true) {
+  // One with a code broke off on the way to encryption.
+  if (fieldOf(failure, 'tlsFailed') === true && code === '') {
     return `${host} offers no encryption on this port, ${stopped}. Try port 993 with TLS.`;
   }
   if (code === 'ERR_SSL_WRONG_VERSION_NUMBER') {

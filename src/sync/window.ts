@@ -1,6 +1,5 @@
 import type { Store } from '@veltrane/desktop-core';
 import type { ImapSession, OpenedFolder, UidRange } from './imap.ts';
-import { ImapError } from './refusals.ts';
 
 interface Wanted {
   /** The newest messages that are to be here. Null or 0: all. */
@@ -50,12 +49,7 @@ export async function planChunks(
 ): Promise<UidRange[]> {
   const numbers = gaps.reduce((sum, { lo, hi }) => sum + hi - lo + 1, 0);
   if (numbers <= size) return splitIntoChunks(gaps, size);
-  try {
-    return splitIntoChunks(gaps, size, await client.uidsWithin(folder, gaps));
-  } catch (failure) {
-    if (failure instanceof ImapError && failure.code === 'SEARCH_REFUSED') return splitIntoChunks(gaps, size);
-    throw failure;
-  }
+  return splitIntoChunks(gaps, size, await client.uidsWithin(folder, gaps));
 }
 
 /**

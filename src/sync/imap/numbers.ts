@@ -16,13 +16,16 @@ export async function uidAt(connection: Connection, folder: string, place: numbe
   return found.find(({ seq }) => seq === place)?.uid ?? null;
 }
 
-/** The UIDs that exist in these ranges. */
+/** The UIDs that exist in these ranges. A server that refuses to search tells them as well, at greater length. */
 export async function uidsWithin(connection: Connection, folder: string, ranges: UidRange[]): Promise<number[]> {
   await connection.openToRead(folder);
-  const found = await connection.demand(
-    ['SEARCH_FAILED', `Could not list what is in ${folder}.`],
-    ['SEARCH_REFUSED', `Your mail server would not list what is in ${folder}.`],
-    (library) => library.search({ uid: ranges.map(({ lo, hi }) => `${lo}:${hi}`).join(',') }, { uid: true }),
+  const set = ranges.map(({ lo, hi }) => `${lo}:${hi}`).join(',');
+  const failed: Wording = ['FETCH_FAILED', `Could not list what is in ${folder}.`];
+  const found = await connection.ask(
+    failed,
+    async (library) =>
+      (await library.search({ uid: set }, { uid: true })) ||
+      (await library.fetchAll(set, { uid: true }, { uid: true })).map(({ uid }) => uid),
   );
   return distinctUids(found);
 }
