@@ -14,6 +14,7 @@ test('an email link fills the fields of a composer and nothing else', () => {
     ['mailto:?to=x@y.z&bcc=b@c.d&from=me@e.f', { to: ['x@y.z'], bcc: ['b@c.d'] }],
     ['mailto:a@b.c?SUBJECT=one&subject=two', { to: ['a@b.c'], subject: 'one' }],
     ['mailto:a+b@c.d?cc=e%2Bf@g.h&body=1+%2B+1%0A?', { to: ['a+b@c.d'], cc: ['e+f@g.h'], body: '1 + 1\n?' }],
+    ['mailto:a@b.c?body=Hello,%0D%0A%0D%0ABye%0DAnn', { to: ['a@b.c'], body: 'Hello,\n\nBye\nAnn' }],
     ['mailto:a@b.c?subject=100%+sure', { to: ['a@b.c'], subject: '100%+sure' }],
     ['mailto:%22Doe, Jane%22 <jane@b.c>,nobody', { to: ['"Doe, Jane" <jane@b.c>'] }],
   ];

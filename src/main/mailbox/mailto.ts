@@ -14,7 +14,8 @@ export function parseMailto(link: string | null | undefined): MailtoDraft | null
     cc: addresses(fields.get('cc')),
     bcc: addresses(fields.get('bcc')),
     subject: decoded(fields.get('subject')).slice(0, MOST.subject),
-    body: decoded(fields.get('body')).slice(0, MOST.body),
+    // RFC 6068 section 5: lines end with CRLF. Here a line that held a CR would not be an empty one.
+    body: decoded(fields.get('body')).replace(/\r\n?/g, '\n').slice(0, MOST.body),
   };
 }
 
