@@ -40,12 +40,12 @@ test('the mail is read and tidied by keys alone, and no key reaches it while som
   await live.press('Control+E');
   await live.until(({ $ }) => document.activeElement === $('q'));
   await live.press('e');
-  await live.until(({ $ }) => $('q', HTMLInputElement).value === 'e');
-  // The first empties the box, the second goes back to the rows.
+  await live.until(({ items }, before) => items.length > before, all.length);
+  // The first empties the box, the second goes back to the rows, which are drawn anew under the keyboard.
   await live.press('Escape');
   await live.press('Escape');
-  await live.until(() => document.activeElement?.matches('#list .msg'));
-  await live.run(({ refreshList }) => refreshList());
+  await live.until(({ items }, before) => items.length === before, all.length);
+  await live.until(() => document.activeElement?.matches('#list .msg.open'));
 
   // A card keeps the keys to itself; a click on the same item of the menu acts.
   await live.press('Control+,');

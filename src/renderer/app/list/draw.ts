@@ -7,6 +7,8 @@ import { arrangement } from './arrangement.ts';
 interface DrawnRow {
   /** Names it across redraws. */
   key: string;
+  /** Names what it is about where several rows can be about the same; else its key does. */
+  about?: string;
   /** Everything that its content shows. */
   look: unknown;
   content: () => Node[];
@@ -15,7 +17,7 @@ interface DrawnRow {
 /** Stands above the rows and is looked after by whoever put it there. */
 const KEPT = '.ai-today';
 
-const drawnRows = new WeakMap<Element, { key: string; look: string }>();
+const drawnRows = new WeakMap<Element, { key: string; about: string; look: string }>();
 let drawnList = '';
 /** Asking the list itself would lay it out. */
 let isScrolled = false;
@@ -49,12 +51,12 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
     if (child instanceof HTMLElement && key !== undefined && !before.has(key)) before.set(key, child);
     else if (!child.matches(KEPT)) child.remove();
   }
-  const elements = rows.map(({ key, look, content }) => {
+  const elements = rows.map(({ key, about = key, look, content }) => {
     const element = before.get(key) ?? document.createElement('div');
     before.delete(key);
     const looks = JSON.stringify(look);
     if (drawnRows.get(element)?.look !== looks) element.replaceChildren(...content());
-    drawnRows.set(element, { key, look: looks });
+    drawnRows.set(element, { key, about, look: looks });
     return element;
   });
   for (const gone of before.values()) gone.remove();
@@ -69,6 +71,7 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
 
 interface HeldControl {
   key: string;
+  about: string;
   /** Empty for the row itself. */
   control: string;
   /** It is being read. */
@@ -79,17 +82,20 @@ interface HeldControl {
 function heldControl(): HeldControl | null {
   const focused = document.activeElement;
   const row = focused?.closest('#list > *');
-  const key = row && drawnRows.get(row)?.key;
-  if (!(focused instanceof HTMLElement) || !key) return null;
+  const drawn = row && drawnRows.get(row);
+  if (!(focused instanceof HTMLElement) || !drawn) return null;
   const { act } = focused.dataset;
   const control = focused === row ? '' : act ? `[data-act="${act}"]` : `.${focused.classList[0]}`;
-  return { key, control, isOpen: row.matches('.open') };
+  return { ...drawn, control, isOpen: row.matches('.open') };
 }
 
 /** Moving or refilling a row takes the keyboard from it. */
-function holdAgain({ key, control, isOpen }: HeldControl, elements: HTMLElement[]): void {
+function holdAgain({ key, about, control, isOpen }: HeldControl, elements: HTMLElement[]): void {
   if (document.activeElement !== document.body) return;
-  const row = elements.find((element) => drawnRows.get(element)?.key === key);
+  // A search lists messages and the other lists conversations: the same one is another row there.
+  const row =
+    elements.find((element) => drawnRows.get(element)?.key === key) ??
+    elements.find((element) => drawnRows.get(element)?.about === about);
   const found = control ? row?.querySelector<HTMLElement>(control) : row;
   // What is read goes on being what the keys act on. On the next row they would act on that.
   const instead = !row && isOpen ? $('list') : null;

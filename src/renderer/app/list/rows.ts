@@ -18,6 +18,7 @@ export function renderRows(rows: Row[], emptyText: string, searching = false): v
     faces.map((face, index) => ({
       // A search finds messages, and several can be of one conversation.
       key: `${searching ? messageKey(rows[index]) : rowKeyOf(rows[index])}`,
+      about: `${rowKeyOf(rows[index])}`,
       look: face,
       content: () => rowContent(face),
     })),
