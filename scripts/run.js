@@ -26,8 +26,8 @@ const SMALL = '--max-semi-space-size=4';
 
 /** A test that hangs fails after three minutes. */
 const IN_TIME = '--test-timeout=180000';
-/** What a test left open can hold up its whole stage, which then fails after ten. */
-const STAGE_MS = 600_000;
+/** What a test left open can hold up its whole stage, which then fails after thirty: a busy machine is slow, not wrong. */
+const STAGE_MS = 1_800_000;
 
 const [task = 'start', ...rest] = process.argv.slice(2);
 

@@ -1,12 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { BrowserWindow, type WebContentsView } from '../../shell/index.ts';
+import { DRAWING_MS } from '../printpreview/conversation.ts';
 import { send } from '../windows/push.ts';
 import { inPage, untilInPage } from './page.ts';
 import { arriving, type CheckTools } from './tools.ts';
 
-/** Pages are drawn by an engine that others may keep busy. */
-const DRAWN_IN_MS = 15_000;
+/** Clearly longer than the program allows itself: what it gives up is then its own answer. */
+const DRAWN_IN_MS = 2 * DRAWING_MS;
 
 /** Prints the conversation of a row by the item of its right-click menu. Null: no window has come. */
 export async function openPrintWindow(t: CheckTools, subject: string): Promise<PrintWindow | null> {

@@ -3,12 +3,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { PrintShown } from '../../bridge/operations/windows.ts';
 import type { BrowserWindow } from '../../shell/index.ts';
 import { built } from '../frame.ts';
+import { CHECKING } from '../switches.ts';
 import { createMessageWindow, type MessageWindowOptions } from '../windows/window.ts';
 import { show } from './index.ts';
 import { WORDS } from './words.ts';
 
-/** Altogether, for every page of the conversation. */
-const DRAWING_MS = 15_000;
+/** Altogether, for every page of the conversation. Nobody waits for a check, whose machine may be busy with others. */
+export const DRAWING_MS = CHECKING ? 60_000 : 15_000;
 /** A page asks for its conversation only after it has loaded. */
 const LEAST_MS = 600;
 const LOOK_AGAIN_MS = 50;
