@@ -93,6 +93,15 @@ test('a conversation opens in a window of its own, which hears what every window
   const own = () => program.run(({ frame }) => [...frame.messageWindows].map((window) => window.getTitle()));
   await program.page(`vtr.openMessageWindow(1, "t", "${'x'.repeat(200)}")`);
   assert.deepEqual(await own(), ['x'.repeat(120)]);
+  const heard = await program.run(async ({ frame }) => {
+    const windows = [frame.mainWindow, ...frame.messageWindows];
+    const inEach = (code: string) =>
+      Promise.all(windows.map((window) => window?.webContents.executeJavaScript(code, true)));
+    await inEach('void (globalThis.told = new Promise((hear) => vtr.onDraftTrouble(hear)))');
+    frame.drafts?.notify({ saving: false, message: 'The disk is full.' });
+    return inEach('told');
+  });
+  assert.deepEqual(heard, Array(2).fill({ saving: false, message: 'The disk is full.' }));
   await program.run(({ frame }) => [...frame.messageWindows][0]?.close());
   await until(async () => (await own()).length === 0);
 });

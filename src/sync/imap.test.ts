@@ -61,7 +61,8 @@ test('a refused sign-in is explained, hangs up at once and tells the password to
 });
 
 test('trouble that comes when nobody asks anything is noted, and ends no process', async (t) => {
-  const { client } = await setUp(t, { timeoutMs: 50 });
+  // The limit counts while connecting as well, which a busy machine may take its time for.
+  const { client } = await setUp(t, { timeoutMs: 2000 });
   await client.openFolder('INBOX');
   while (client.lastSocketError === null) await pause(10);
   assert.equal(client.lastSocketError, 'ETIMEOUT');

@@ -41,8 +41,14 @@ test('words that cannot be written hold back the first quit, and are saved once 
   await write('in memory alone');
   await live.until(({ $ }) => $('composer-note').textContent?.startsWith('This message is not being saved.'));
   await write('in memory alone, and more');
-  await live.program.run(({ frame }) => frame.mainWindow?.close());
-  assert.equal(await live.run(({ $ }) => $('composer-note').hidden), false, 'it is open, and says so still');
+  // Whoever closed the window to its icon must see it again, or nobody reads why.
+  const isBack = await live.program.run(({ frame, shell }) => {
+    frame.mainWindow?.hide();
+    shell.app.quit();
+    return frame.mainWindow?.isVisible();
+  });
+  assert.equal(isBack, true);
+  assert.equal(await live.run(({ $ }) => $('composer-note').hidden), false, 'it says so still');
 
   await setWritable(true);
   await live.until(({ $ }) => $('composer-note').hidden);

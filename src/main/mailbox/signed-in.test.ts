@@ -38,8 +38,9 @@ test('a Google mailbox is proved with its new key, and a fetch and a send that n
   await using identity = await FakeIdentity.start();
   const keys: SignIn[] = [];
   await using imap = await FakeImap.start({ accept: (signIn) => Boolean(keys.push(signIn)) || 'no' });
-  let now = Date.now();
-  const { mailbox, temporary } = testMailbox(t, { google: googleAt(identity, 'ann@gmail.com'), gNow: () => now });
+  // One clock for the key's end and for whoever looks at it, which stands still however long the sign-in takes.
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { mailbox, temporary } = testMailbox(t, { google: googleAt(identity, 'ann@gmail.com') });
   const asked = leadTo(mailbox, imap);
 
   const { id, host, sealed } = await mailbox.addGoogle({ email: ' Ann@gmail.com ' });
@@ -50,9 +51,9 @@ test('a Google mailbox is proved with its new key, and a fetch and a send that n
   assert.equal(mailbox.keepsMailOffServers(id), true);
   assert.ok(!temporary.holdsOnDisk('refresh-2') && !temporary.holdsOnDisk('key-2'));
 
-  now += HOUR_MS - 5 * MINUTE_MS - 1000;
+  t.mock.timers.tick(HOUR_MS - 5 * MINUTE_MS - 1000);
   assert.equal(await accessToken(mailbox, id, 'google'), 'key-2', 'a second more than five minutes left');
-  now += 2000;
+  t.mock.timers.tick(2000);
   const [fetching, sending] = await Promise.all([mailbox.openImap(id), accessToken(mailbox, id, 'google')]);
   await fetching.close();
 
