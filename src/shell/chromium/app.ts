@@ -65,6 +65,8 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
       if (!this.emit('window-all-closed')) this.quit();
     });
     onEngineLost((why) => {
+      // Until then the start fails with the reason.
+      if (this.#state === 'loading' || this.#state === 'starting') return;
       for (const window of BrowserWindow.getAllWindows()) window.webContents.gone('crashed');
       if (whenScreenLost) whenScreenLost(why);
       else this.quit();

@@ -1,9 +1,11 @@
-import { execFile, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { Dialog, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { Asker } from './asker.ts';
 import { focusedWindow, openWindows } from './open-windows.ts';
 import { getPath } from './paths.ts';
 import { isHeadless, record, takeDialogAnswer } from './testing.ts';
+import type { BrowserWindow } from './window.ts';
 
 export interface FileQuestion {
   save: boolean;
@@ -23,9 +25,9 @@ const ASKERS = [
 
 export const dialog = {
   async showOpenDialog(...given: [unknown, OpenDialogOptions] | [OpenDialogOptions]) {
-    const options = given.length === 2 ? given[1] : given[0];
+    const [owner, options] = given.length === 2 ? given : [undefined, given[0]];
     const properties = options.properties ?? [];
-    const filePaths = await ask(options, {
+    const filePaths = await ask(owner, options, {
       save: false,
       folder: properties.includes('openDirectory'),
       several: properties.includes('multiSelections'),
@@ -33,8 +35,8 @@ export const dialog = {
     return { canceled: filePaths.length === 0, filePaths };
   },
   async showSaveDialog(...given: [unknown, SaveDialogOptions] | [SaveDialogOptions]) {
-    const options = given.length === 2 ? given[1] : given[0];
-    const [filePath = ''] = await ask(options, { save: true, folder: false, several: false });
+    const [owner, options] = given.length === 2 ? given : [undefined, given[0]];
+    const [filePath = ''] = await ask(owner, options, { save: true, folder: false, several: false });
     return { canceled: filePath === '', filePath };
   },
   /** Waits until the person has read it: what follows is often the end of the program. */
@@ -46,7 +48,12 @@ export const dialog = {
   },
 } satisfies Pick<Dialog, 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'>;
 
+/** One question at a time: a second one would lie over the first, or under it. */
+let isAsking = false;
+let asker: Asker | undefined;
+
 async function ask(
+  owner: unknown,
   options: OpenDialogOptions | SaveDialogOptions,
   wanted: Pick<FileQuestion, 'save' | 'folder' | 'several'>,
 ): Promise<string[]> {
@@ -63,17 +70,44 @@ async function ask(
     start: options.defaultPath ? resolve(documents, options.defaultPath) : `${documents}/`,
     filters: options.filters ?? [],
   };
-  for (const { program, write } of ASKERS) {
-    const answer = await run(program, write(question));
-    if (answer) return answer;
+  if (isAsking) {
+    asker?.comeForward();
+    return [];
   }
-  if (!wanted.save && !wanted.folder) return chooseInPage(question);
-  throw new Error('Install the package "zenity" to choose where files are saved.');
+  isAsking = true;
+  const window = openWindows().find((each) => each === owner) ?? focusedWindow() ?? openWindows()[0];
+  try {
+    return (await askDesktop(question, window)) ?? (await chooseInPage(question, window));
+  } finally {
+    isAsking = false;
+  }
+}
+
+/** Undefined when the desktop has no such program. */
+async function askDesktop(question: FileQuestion, window: BrowserWindow | undefined): Promise<string[] | undefined> {
+  const page = window?.webContents.page;
+  page?.hear('cover-pressed', () => asker?.comeForward());
+  page?.push('cover');
+  try {
+    for (const { program, write } of ASKERS) {
+      asker = new Asker(program, write(question), window);
+      const answer = await asker.answer;
+      if (answer) return answer;
+    }
+    return undefined;
+  } finally {
+    asker = undefined;
+    page?.push('uncover');
+  }
 }
 
 /** The engine's own dialog opens files only, and never tells where one is to be saved. */
-async function chooseInPage({ several, filters }: FileQuestion): Promise<string[]> {
-  const page = (focusedWindow() ?? openWindows()[0])?.webContents.page;
+async function chooseInPage(
+  { save, folder, several, filters }: FileQuestion,
+  window: BrowserWindow | undefined,
+): Promise<string[]> {
+  if (save || folder) throw new Error('Install the package "zenity" to choose where files are saved.');
+  const page = window?.webContents.page;
   if (!page) return [];
   const endings = filters.flatMap(({ extensions }) => extensions);
   const accept = endings.includes('*') ? '' : endings.map((ending) => `.${ending}`).join();
@@ -123,16 +157,3 @@ export function kdialogArguments({ save, folder, several, title, start, filters 
 /** In either case: cameras and old programs write endings in capitals. The first becomes the ending of a new file. */
 const patterns = (extensions: string[]): string =>
   extensions.flatMap((ending) => (ending === '*' ? ['*'] : [`*.${ending}`, `*.${ending.toUpperCase()}`])).join(' ');
-
-const CANCELLED = 1;
-
-/** The chosen paths, none when the person cancelled, and undefined when the program is not installed or broken. */
-function run(program: string, args: string[]): Promise<string[] | undefined> {
-  return new Promise((resolve) => {
-    execFile(program, args, (error, output) => {
-      if (!error) return resolve(output.split('\n').filter(Boolean));
-      if (error.code !== 'ENOENT' && error.code !== CANCELLED) console.error(`[${program}]`, error.message);
-      resolve(error.code === CANCELLED ? [] : undefined);
-    });
-  });
-}

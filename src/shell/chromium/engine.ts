@@ -17,6 +17,9 @@ const FIRST_ADDRESS = 'data:text/html,w';
 
 const LOCK = 'SingletonLock';
 
+/** What the engine complains of when the display does not let it in. */
+const NO_DISPLAY = /Missing X server|Failed to connect to Wayland display/;
+
 /** How long a window may take to arrive on a busy machine before its opening counts as failed. */
 const OPENING_LIMIT_MS = 30_000;
 
@@ -30,6 +33,8 @@ export interface OpenedPage {
   channel: Channel;
   /** Also the name of the page's main frame. */
   targetId: string;
+  /** How the desktop tells the window from others. */
+  desktopName: string;
 }
 
 interface Running {
@@ -181,6 +186,10 @@ async function launch(): Promise<Running> {
     });
   } catch {
     await ended;
+    if (!isHeadless() && NO_DISPLAY.test(lastWords)) {
+      const { WAYLAND_DISPLAY, DISPLAY } = process.env;
+      throw new Error(`The display "${DISPLAY || WAYLAND_DISPLAY}" cannot be reached, so no window can be shown.`);
+    }
     throw new Error(`Chromium, which draws the windows, did not start.\n${lastWords.trim()}`);
   }
   refuseEverything(connection.browser);
@@ -219,11 +228,11 @@ function flagsFor(folder: string): string[] {
 
 function attached(connection: Connection, report: Reports['Target.attachedToTarget']): void {
   const channel = connection.channel(report.sessionId);
-  const { targetId } = report.targetInfo;
-  const arrival = expected.get(report.targetInfo.url);
+  const { targetId, url } = report.targetInfo;
+  const arrival = expected.get(url);
   if (arrival) {
-    expected.delete(report.targetInfo.url);
-    arrival({ channel, targetId });
+    expected.delete(url);
+    arrival({ channel, targetId, desktopName: url.replace('data:', '').replace('/', '_') });
     return;
   }
   if (isStray(report.targetInfo)) {

@@ -194,6 +194,7 @@ function pageScripts(bridgeScript: string | undefined): { ownWorld: string; isol
     pageFunction('frame', 'watchFrame'),
     pageFunction('contextmenu', 'watchContextMenu'),
     pageFunction('menu', 'drawMenus'),
+    pageFunction('cover', 'coverPage'),
     pageFunction('views', 'showViews'),
   ];
   // Frames inside the page get none of it.

@@ -39,6 +39,47 @@ const MAXIMISED = `
     app.quit();
   });
 `;
+const ASKED = `
+  const { app, BrowserWindow, dialog } = await import(process.argv[1]);
+  const { execFileSync } = await import('node:child_process');
+  const xdotool = (...words) => execFileSync('xdotool', words, { encoding: 'utf8' }).trim();
+  app.setPath('userData', process.argv[2]);
+  app.whenReady().then(async () => {
+    const window = new BrowserWindow({ width: 1000, height: 900, title: 'Mail', show: false });
+    await window.loadURL('file://' + process.argv[3]);
+    window.show();
+    const ask = () => dialog.showOpenDialog(window, { title: 'Which file?' });
+    const inFront = async (title) => {
+      for (const end = Date.now() + 10_000; Date.now() < end; ) {
+        try {
+          if (xdotool('getactivewindow', 'getwindowname') === title) return true;
+        } catch {} // There is none just now.
+        await new Promise((done) => setTimeout(done, 50));
+      }
+      return false;
+    };
+    const isCovered = () => window.webContents.executeJavaScript("document.querySelector('[popover]') !== null");
+    const first = ask();
+    const seen = [await inFront('Which file?'), await isCovered(), (await ask()).canceled];
+    xdotool('mousemove', '3', '500', 'click', '1');
+    seen.push(await inFront('Which file?'));
+    xdotool('getactivewindow', 'windowkill');
+    seen.push((await first).canceled, await isCovered());
+    const second = ask();
+    seen.push(await inFront('Which file?'));
+    window.destroy();
+    console.log(JSON.stringify([...seen, (await second).canceled]));
+    app.quit();
+  });
+`;
+const UNREACHABLE = `
+  const { app } = await import(process.argv[1]);
+  app.setPath('userData', process.argv[2]);
+  app.whenReady().catch(({ message }) => {
+    console.log(JSON.stringify(message));
+    app.exit();
+  });
+`;
 
 const missing = (...programs: string[]) => {
   const program = programs.find((name) => spawnSync('which', [name]).status !== 0);
@@ -67,4 +108,27 @@ test('a window that opens maximised comes onto the screen, its page ready for ke
   skip: missing('xvfb-run', 'openbox'),
 }, async (t) => {
   assert.deepEqual(await onScreen(t, MAXIMISED, 'openbox >/dev/null 2>&1 & sleep 1;'), ['maximized', true]);
+});
+
+test('a file dialog stays in front of its window, which waits for it and ends it', {
+  skip: missing('xvfb-run', 'openbox', 'xdotool', 'zenity'),
+}, async (t) => {
+  const seen = await onScreen(t, ASKED, 'openbox >/dev/null 2>&1 & sleep 1;');
+  const [isInFront, isCovered, secondIsCancelled, isStillInFront, crashIsCancel, ...after] = seen as boolean[];
+  assert.deepEqual(
+    { isInFront, isCovered, secondIsCancelled, isStillInFront, crashIsCancel, after },
+    {
+      isInFront: true,
+      isCovered: true,
+      secondIsCancelled: true,
+      isStillInFront: true,
+      crashIsCancel: true,
+      after: [false, true, true],
+    },
+  );
+});
+
+test('a start fails with the name of the display that cannot be reached', { skip: missing('xvfb-run') }, async (t) => {
+  const said = await onScreen(t, UNREACHABLE, 'export DISPLAY=:987;');
+  assert.equal(said, 'The display ":987" cannot be reached, so no window can be shown.');
 });

@@ -81,6 +81,7 @@ export function watchKeys(world: Pick<World, 'post' | 'hearLast' | 'keyTaker'>, 
   const offerToMenu = (event: KeyboardEvent) => {
     onlyAlt = event.key === 'Alt';
     if (!event.isTrusted || !world.keyTaker?.(event)) return;
+    onlyAlt = false;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

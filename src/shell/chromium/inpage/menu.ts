@@ -7,8 +7,6 @@ import type { World } from './world.ts';
  */
 export function drawMenus(world: World): void {
   const STYLE = `
-    :host { all: initial !important; position: fixed !important; inset: 0 !important; color-scheme: light dark !important; }
-    .shield { position: fixed; inset: 0; }
     .bar, .list {
       position: fixed; box-sizing: border-box; background: light-dark(Canvas, color-mix(in srgb, CanvasText 11%, Canvas)); color: CanvasText; font: 14px system-ui, sans-serif; cursor: default;
       user-select: none; border: 0 solid color-mix(in srgb, CanvasText 22%, Canvas);
@@ -74,34 +72,22 @@ export function drawMenus(world: World): void {
   /** Covers the page until something is chosen or the person turns elsewhere. */
   const openLayer = (draw: (layer: Layer) => void): Promise<number | null> => {
     close?.();
-    const host = document.createElement('div');
-    const root = host.attachShadow({ mode: 'closed' });
-    const sheet = new CSSStyleSheet();
-    sheet.replaceSync(STYLE);
-    root.adoptedStyleSheets = [sheet];
-    const shield = make('shield');
-    root.append(shield);
+    const { root, shield, lift } = world.layOver(STYLE);
     return new Promise((resolve) => {
       const settle = (chosen: number | null) => {
         close = undefined;
         world.keyTaker = undefined;
         window.removeEventListener('blur', leave);
         window.removeEventListener('resize', leave);
-        host.remove();
+        lift();
         resolve(chosen);
       };
       const leave = () => settle(null);
       close = leave;
       window.addEventListener('blur', leave);
       window.addEventListener('resize', leave);
-      root.addEventListener('mousedown', (event) => event.preventDefault());
       root.addEventListener('wheel', (event) => event.target === shield && event.preventDefault(), { passive: false });
       shield.addEventListener('mousedown', leave);
-      // Everything outside an open modal dialog is dead to clicks.
-      const dialogs = document.querySelectorAll('dialog:modal');
-      (dialogs.item(dialogs.length - 1) ?? document.documentElement).append(host);
-      host.popover = 'manual';
-      host.showPopover();
       draw({ root, settle });
     });
   };

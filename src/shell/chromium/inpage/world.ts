@@ -15,7 +15,16 @@ export interface World {
   hearLast<Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void): void;
   /** Gets every key press before the page does while it is set; an open menu sets it. Answers true for a key it used. */
   keyTaker: ((event: KeyboardEvent) => boolean) | undefined;
+  /** Lays something of the program's own over the whole page, whose scripts can neither read nor press it. */
+  layOver(style: string): Layer;
   readonly link: Link;
+}
+
+export interface Layer {
+  root: ShadowRoot;
+  /** Keeps the pointer from the page. */
+  shield: HTMLElement;
+  lift(): void;
 }
 
 declare global {
@@ -49,6 +58,28 @@ export function openWorld(codec: Codec, link: Link): World {
       window.addEventListener(name, renew, true);
     },
     keyTaker: undefined,
+    layOver(style) {
+      const host = document.createElement('div');
+      const root = host.attachShadow({ mode: 'closed' });
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(`
+        :host { all: initial !important; position: fixed !important; inset: 0 !important; color-scheme: light dark !important; }
+        .shield { position: fixed; inset: 0; }
+        ${style}
+      `);
+      root.adoptedStyleSheets = [sheet];
+      const shield = document.createElement('div');
+      shield.className = 'shield';
+      root.append(shield);
+      // Or the field that is being written in would lose the focus.
+      root.addEventListener('mousedown', (event) => event.preventDefault());
+      // Everything outside an open modal dialog is dead to clicks.
+      const dialogs = document.querySelectorAll('dialog:modal');
+      (dialogs.item(dialogs.length - 1) ?? document.documentElement).append(host);
+      host.popover = 'manual';
+      host.showPopover();
+      return { root, shield, lift: () => host.remove() };
+    },
     link,
   };
 }
