@@ -476,6 +476,22 @@ const OUTBOX_DUE = `
   CREATE INDEX outbox_due ON outbox (account_id, state, send_after, waits_since);
 `;
 
+/**
+ * Every invitation to a meeting, oldest first: whom it went to, and from which address of which mailbox. It stands with the
+ * meeting, since the outbox forgets what a removed mailbox has sent.
+ */
+const SENT_INVITATIONS = `
+  ALTER TABLE events ADD COLUMN invitations TEXT NOT NULL DEFAULT '[]';
+  UPDATE events SET invitations = (
+    SELECT json_group_array(json_object(
+      'sequence', json_extract(o.invite, '$.sequence'), 'accountId', o.account_id,
+      'from', COALESCE(events.organiser, (SELECT email FROM accounts WHERE id = o.account_id)),
+      'to', json(o.envelope), 'withdrawn', json(CASE o.state WHEN 'failed' THEN 'true' ELSE 'false' END)))
+    FROM (SELECT * FROM outbox WHERE invite IS NOT NULL ORDER BY id) o
+    WHERE json_extract(o.invite, '$.eventId') = events.id
+  ) WHERE invited_sequence IS NOT NULL;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -494,6 +510,7 @@ const MIGRATIONS: Migration[] = [
   ROOM_TAKEN,
   WAITS_IN_THE_OUTBOX,
   OUTBOX_DUE,
+  SENT_INVITATIONS,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
