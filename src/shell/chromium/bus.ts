@@ -41,11 +41,14 @@ export class Bus {
 
   /** Tells whether somebody serves this name: now, and whenever one comes or goes. */
   async follow(name: string, changed: (served: boolean) => Promise<void>): Promise<void> {
+    let isToldAlready = false;
     await this.hear(DAEMON.interface, 'NameOwnerChanged', (whose, _before, owner) => {
-      if (whose === name) changed(owner !== '').catch(logFailure);
+      if (whose !== name) return;
+      isToldAlready = true;
+      changed(owner !== '').catch(logFailure);
     });
     const [served] = await this.call(DAEMON, 'NameHasOwner', 's', name);
-    await changed(served === true);
+    if (!isToldAlready) await changed(served === true);
   }
 }
 

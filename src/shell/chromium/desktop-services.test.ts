@@ -50,9 +50,10 @@ test('icon and notifications find the desktop whenever it comes, and again after
   timeout: 20_000,
 }, async (t) => {
   const registered: unknown[] = [];
+  let hasPanel = true;
   const told: unknown[][] = [];
   const desktop = await emptySession(t, {
-    Get: () => ['v', [new dbus.Variant('b', true)]],
+    Get: () => ['v', [new dbus.Variant('b', hasPanel)]],
     RegisterStatusNotifierItem: ([name]) => {
       registered.push(name);
       return ['', []];
@@ -74,6 +75,14 @@ test('icon and notifications find the desktop whenever it comes, and again after
     await desktop.releaseName(WATCHER);
     await until(() => !tray.isShown);
   }
+  hasPanel = false;
+  await desktop.requestName(WATCHER, 0);
+  await until(() => registered.length === 3);
+  assert.equal(tray.isShown, false);
+  hasPanel = true;
+  desktop.send(dbus.Message.newSignal('/StatusNotifierWatcher', WATCHER, 'StatusNotifierHostRegistered'));
+  await until(() => tray.isShown);
+  assert.equal(registered.length, 3);
   assert.match(String(registered[1]), /^org\.kde\.StatusNotifierItem-\d+-1$/);
 
   await desktop.requestName(NOTIFICATIONS, 0);

@@ -6,7 +6,7 @@ import type { Menu } from './menu.ts';
 import { isHeadless, record } from './testing.ts';
 import { createTrayItem, createTrayMenu, type TrayItem } from './tray-objects.ts';
 
-/** Keeps the names of all icons, for the hosts that draw them. */
+/** Keeps the names of all icons, for the panels that draw them: one that starts later finds them there. */
 const WATCHER = {
   name: 'org.kde.StatusNotifierWatcher',
   path: '/StatusNotifierWatcher',
@@ -16,6 +16,7 @@ const ITEM_PATH = '/StatusNotifierItem';
 const MENU_PATH = '/StatusNotifierItem/Menu';
 
 let bus: Bus | undefined;
+let isWatched = false;
 /** A notification area is on the screen just now. */
 let isAreaThere = false;
 let lastTray = 0;
@@ -37,11 +38,12 @@ async function followArea(): Promise<void> {
     await session.hear(WATCHER.interface, change, () => void look().catch(logFailure));
   }
   await session.follow(WATCHER.name, async (served) => {
+    isWatched = served;
     isAreaThere = false;
     if (!served) return;
-    await look();
-    // A panel that was started anew has forgotten every icon, and one may start after the program.
+    // One that was started anew has forgotten every icon.
     for (const tray of trays) tray.register();
+    await look();
   });
 }
 
@@ -91,7 +93,7 @@ export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTi
   }
 
   register(): void {
-    if (!isAreaThere) return;
+    if (!isWatched) return;
     this.#named?.then(() => bus?.call(WATCHER, 'RegisterStatusNotifierItem', 's', this.#name)).catch(logFailure);
   }
 }
