@@ -49,29 +49,31 @@ test('a window counts as visible when a title bar to grab is on some screen', ()
   assert.equal(usable({ ...size, x: 0, y: 0 }, []), false);
 });
 
-test('a burst of moves is written once, a close at once, and a folder that is gone harms nobody', async () => {
-  let x = 0;
-  let writes = 0;
+test('a burst of moves is written once it is over, or as soon as the window closes', async () => {
+  const bounds = { x: 0, y: 5, width: 900, height: 700 };
   const window = Object.assign(new EventEmitter(), {
-    isDestroyed: () => false,
+    isDestroyed: (): boolean => false,
     isMaximized: () => true,
-    getNormalBounds: () => {
-      writes += 1;
-      return { x, y: 5, width: 900, height: 700 };
-    },
+    getNormalBounds: () => ({ ...bounds }),
   });
   track(window as unknown as BrowserWindow, folder, 30);
-  for (x = 1; x < 10; x += 1) window.emit('move');
+  const written = () => load(folder).x;
+  save(folder, { ...bounds, maximized: false });
+  for (bounds.x = 1; bounds.x < 10; bounds.x += 1) window.emit('move');
+  assert.equal(written(), 0);
   await pause(60);
-  assert.equal(writes, 1);
   assert.equal(
     readFileSync(join(folder, 'window.json'), 'utf8'),
-    '{"x":10,"y":5,"width":900,"height":700,"maximized":true}',
+    '{"x":9,"y":5,"width":900,"height":700,"maximized":true}',
   );
 
-  window.emit('resize');
+  bounds.x = 20;
   window.emit('close');
-  await pause(60);
-  assert.equal(writes, 2);
-  assert.equal(save(join(folder, 'gone'), { x, y: 5, width: 900, height: 700, maximized: false }), false);
+  assert.equal(written(), 20);
+  bounds.x = 30;
+  window.emit('move');
+  window.isDestroyed = () => true;
+  window.emit('closed');
+  assert.equal(written(), 30);
+  assert.equal(save(join(folder, 'gone'), { ...bounds, maximized: false }), false);
 });

@@ -93,21 +93,34 @@ function hasRoom({ width, height }: Size, areas: readonly Rectangle[]): boolean 
 
 /** Remembers the window's place from now on. Answers the function that records it at once. */
 export function track(window: BrowserWindow, folder: string, quietMs = QUIET_MS): () => void {
-  let pending: NodeJS.Timeout | undefined;
-  const record = (): void => {
-    clearTimeout(pending);
+  let timer: NodeJS.Timeout | undefined;
+  /** Seen and not written yet. */
+  let pending: WindowGeometry | null = null;
+  const look = (): void => {
     if (window.isDestroyed()) return;
     // The bounds of a maximised window are the screen's: restored from them it could never be made smaller again.
-    save(folder, { ...window.getNormalBounds(), maximized: window.isMaximized() });
+    pending = { ...window.getNormalBounds(), maximized: window.isMaximized() };
+  };
+  const write = (): void => {
+    clearTimeout(timer);
+    if (pending) save(folder, pending);
+    pending = null;
+  };
+  const record = (): void => {
+    look();
+    write();
   };
   const recordSoon = (): void => {
-    clearTimeout(pending);
-    pending = setTimeout(record, quietMs);
+    clearTimeout(timer);
+    look();
+    timer = setTimeout(write, quietMs);
   };
   window.on('resize', recordSoon);
   window.on('move', recordSoon);
   window.on('maximize', recordSoon);
   window.on('unmaximize', recordSoon);
   window.on('close', record);
+  // Where the person has moved it may be found out only while it closes.
+  window.on('closed', write);
   return record;
 }

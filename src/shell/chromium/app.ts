@@ -172,6 +172,7 @@ class App extends EventEmitter implements Pick<Electron.App, Calls> {
   async #end(windows: BrowserWindow[]): Promise<void> {
     const closing = windows.map((window) => ({ window, closed: once(window, 'closed') }));
     const limit = sleep(CLOSING_LIMIT_MS);
+    await Promise.race([Promise.all(windows.map((window) => window.catchUp())), limit]);
     for (const { window, closed } of closing) {
       window.destroy();
       await Promise.race([closed, limit]);

@@ -266,6 +266,11 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     });
   }
 
+  /** The engine does not tell of a window that was only moved. */
+  async catchUp(): Promise<void> {
+    if (!isHeadless()) await this.#look();
+  }
+
   #closed(): void {
     if (!windows.delete(this)) return;
     Object.assign(this.record, { destroyed: true, visible: false, focused: false });
