@@ -8,7 +8,8 @@ export const SWITCHES = ['--updated', '/S', '--force-run'] as const;
 /** The same for a person who has quit. */
 export const QUIET_SWITCHES = ['--updated', '/S'] as const;
 
-type Switches = typeof SWITCHES | typeof QUIET_SWITCHES;
+/** The only words that ever reach the installer. */
+export const KNOWN_SWITCHES: ReadonlySet<string> = new Set(SWITCHES);
 
 /** After "declined" and "failed" nothing has changed. */
 export type InstallOutcome = 'started' | 'declined' | 'failed';
@@ -41,7 +42,11 @@ export function whyNot(facts: {
 }
 
 /** Ends with 0 once the installer runs, else with Windows' own code. */
-export const scriptFor = (switches: Switches): string => `$ErrorActionPreference = 'Stop'
+export function scriptFor(switches: readonly string[]): string {
+  if (switches.length === 0 || !switches.every((each) => KNOWN_SWITCHES.has(each))) {
+    throw new Error('not an installer switch');
+  }
+  return `$ErrorActionPreference = 'Stop'
 $switches = @(${switches.map((each) => `'${each}'`).join(', ')})
 try {
   Start-Process -FilePath $env:VTR_UPDATE_INSTALLER -ArgumentList $switches -Verb RunAs
@@ -54,12 +59,13 @@ try {
   }
   exit 1
 }`;
+}
 
 export const outcomeOf = (code: number | null): InstallOutcome =>
   code === 0 ? 'started' : code === DECLINED ? 'declined' : 'failed';
 
 /** Answers once the installer runs. It then waits for this program to end. */
-export function startInstaller(file: string, switches: Switches): Promise<InstallOutcome> {
+export function startInstaller(file: string, switches: readonly string[]): Promise<InstallOutcome> {
   const { SystemRoot = 'C:\\Windows' } = process.env;
   // By its whole path: another program of this name could come first on the search path.
   const interpreter = `${SystemRoot}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`;

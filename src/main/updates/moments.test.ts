@@ -127,7 +127,7 @@ test('"Install it" fetches once, starts what was verified, and says in words why
   assert.deepEqual(await elsewhere.get(), { ok: false, why: WORDS.notWindows });
 });
 
-test("the installer's path is no part of the command that starts it", async (t) => {
+test('the installer gets known switches only, and its path is no part of the command that starts it', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'veltrane-powershell-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const { SystemRoot } = process.env;
@@ -141,6 +141,10 @@ test("the installer's path is no part of the command that starts it", async (t) 
   const powershell = `${process.env.SystemRoot}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`;
   writeFileSync(powershell, `#!/bin/sh\nprintf '%s\\n' "$VTR_UPDATE_INSTALLER" "$@" > '${folder}/asked'\n`);
   chmodSync(powershell, 0o755);
+  for (const switches of [[], ['/S', '/D=C:\\Elsewhere']]) {
+    assert.equal(await startInstaller('setup.exe', switches), 'failed', switches.join());
+  }
+  assert.ok(!existsSync(join(folder, 'asked')), 'unknown switches start nothing');
   const path = "C:\\Users\\O'Neil; calc\\setup.exe";
   assert.equal(await startInstaller(path, SWITCHES), 'started');
   const [installerPath, ...command] = readFileSync(join(folder, 'asked'), 'utf8').split('\n');
