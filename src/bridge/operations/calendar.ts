@@ -101,6 +101,8 @@ export interface EventSearchResult {
 export interface CalendarImportResult {
   added: number;
   skipped: number;
+  /** How many of the skipped cannot be read. Left out when there are none. */
+  unreadable?: number;
   /** What the file calls its calendar, or empty. */
   name: string;
 }
@@ -115,6 +117,8 @@ export interface InvitationState {
 }
 
 export interface InvitationSent extends SendQueued {
+  /** The mailbox that queued it: the one that invited them first. */
+  accountId: number;
   invited: number;
   /** Guests whose answers were set back, because the time is another one. */
   askedAgain: number;

@@ -1,6 +1,7 @@
 import { type EventRow, movedDates, movedDateUid, type ParsedInvite } from '@veltrane/desktop-core';
 import type { CancellationApplied } from '../../bridge/operations/calendar.ts';
 import type { Calendar } from './index.ts';
+import { noteCalledOff } from './sent-invitations.ts';
 import { isFromOrganiser, leaveOut, versionOf } from './series.ts';
 
 /** A meeting that is called off stays in the calendar, so that whoever planned a day around it sees that it is off. */
@@ -17,10 +18,10 @@ export function applyCancellation(calendar: Calendar, message: ParsedInvite | nu
     return { applied: false, reason: 'subscribed-calendar' };
   }
   if (!isFromOrganiser(event, message)) return { applied: false, reason: 'other-organiser' };
+  // One that names no version is of the newest.
+  const sequence = message.versioned ? message.sequence : versionOf(event);
   const refused = store.transaction(() =>
-    series && date !== null
-      ? cancelDate(calendar, series, date, message.sequence)
-      : cancelWhole(calendar, event, message.sequence),
+    series && date !== null ? cancelDate(calendar, series, date, sequence) : cancelWhole(calendar, event, sequence),
   );
   if (refused) {
     log(`cancellation for ${message.uid} not applied: ${refused.reason}`);
@@ -59,7 +60,10 @@ export function callOff(calendar: Calendar, eventId: number, sequence: number): 
   const { store, log } = calendar;
   const event = store.getEvent(eventId);
   if (!event) return false;
-  const refused = store.transaction(() => cancelWhole(calendar, event, Math.max(sequence, event.sequence)));
+  const refused = store.atomic(() => {
+    noteCalledOff(calendar, eventId);
+    return cancelWhole(calendar, event, Math.max(sequence, event.sequence));
+  });
   if (refused) return false;
   log(`cancellation applied to ${event.uid}`);
   return true;

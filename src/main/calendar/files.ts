@@ -55,9 +55,9 @@ export async function importFile(
 ): Promise<CalendarImportResult> {
   const target = calendarId ?? calendar.writableCalendar();
   calendar.refuseIfSubscribed(target, 'importing events');
-  const { name, found, added } = await calendar.store.importEvents({ text, calendarId: target });
+  const { name, found, unreadable, added } = await calendar.store.importEvents({ text, calendarId: target });
   if (found === 0) throw new Refusal('NO_EVENTS', 'That file did not have any events in it.');
   const skipped = found - added;
   calendar.log(`imported ${added} event(s)${skipped > 0 ? `, left ${skipped} alone` : ''}`);
-  return { added, skipped, name };
+  return { added, skipped, ...(unreadable > 0 && { unreadable }), name };
 }

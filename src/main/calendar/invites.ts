@@ -1,16 +1,15 @@
 import {
   type AttendeeRow,
-  addressList,
   bareAddress,
   type EventRow,
   type InviteUndo,
   inviteRequest,
   Refusal,
-  type Store,
 } from '@veltrane/desktop-core';
 import type { InvitationState } from '../../bridge/operations/calendar.ts';
 import { asWritten } from './events.ts';
 import type { Calendar, Meeting } from './index.ts';
+import { noteInvitation, type SentInvitation, sentInvitations, setWithdrawn } from './sent-invitations.ts';
 
 // What the guests of a meeting were last told. The record is of the meeting, never of one guest: nothing knows which
 // guest received which version.
@@ -59,7 +58,7 @@ export function invitation(
   }
   const state = stateOf(event);
   // Who was taken off the list still has the meeting, and hears that it is off.
-  const former = method === 'CANCEL' ? toldLast(calendar.store, event) : [];
+  const former = method === 'CANCEL' ? takenOff(calendar, event) : [];
   // Whoever accepted Tuesday has not accepted Thursday.
   const attendees = [...event.attendees, ...former].map((guest) => ({
     address: guest.address,
@@ -77,18 +76,11 @@ export function invitation(
   return { uid, summary, sequence, ics, attendees };
 }
 
-/** Whom the last invitation went to and who is no longer a guest. */
-function toldLast(store: Store, { id, attendees }: Meeting): AttendeeRow[] {
-  const sentTo = store
-    .sql(
-      `SELECT to_addrs FROM outbox
-        WHERE invite IS NOT NULL AND json_extract(invite, '$.eventId') = ? AND state <> 'failed'
-        ORDER BY id DESC LIMIT 1`,
-    )
-    .pluck()
-    .get(id);
+/** Everybody who was ever invited, was not told that it is off, and is no longer a guest. */
+function takenOff(calendar: Calendar, { id, attendees }: Meeting): AttendeeRow[] {
   const guests = attendees.map(({ address }) => address);
-  return addressList(typeof sentTo === 'string' ? sentTo : null)
+  const invited = new Set(sentInvitations(calendar, id).flatMap(({ to }) => to.map(bareAddress)));
+  return [...invited]
     .filter((address) => !isAmong(address, guests))
     .map((address) => ({ address, name: '', partstat: UNANSWERED }));
 }
@@ -153,9 +145,16 @@ export type Marked =
     };
 
 /** The invitation is in the outbox. A number that is then taken back is only skipped, which is allowed (RFC 5546). */
-export function markInvited({ store }: Calendar, eventId: number, sequence: number): Marked {
+export function markInvited(
+  calendar: Calendar,
+  eventId: number,
+  sequence: number,
+  sent?: Pick<SentInvitation, 'accountId' | 'from' | 'to'>,
+): Marked {
   if (!Number.isFinite(sequence)) return { sequence: null };
+  const { store } = calendar;
   const event = store.getEvent(eventId);
+  if (sent) noteInvitation(calendar, eventId, { ...sent, sequence });
   store
     .sql('UPDATE events SET sequence = MAX(sequence, ?), invited_sequence = ?, invited_when = ? WHERE id = ?')
     .run(sequence, sequence, event && whenOf(event), eventId);
@@ -192,9 +191,11 @@ export interface Forgotten {
  * An invitation never left. What counted as told before it does so again, unless a newer one has gone out since; and
  * what a guest has answered since stays.
  */
-export function forgetInvited({ store }: Calendar, eventId: number, undo: Partial<InviteUndo>): Forgotten {
+export function forgetInvited(calendar: Calendar, eventId: number, undo: Partial<InviteUndo>): Forgotten {
+  const { store } = calendar;
   const { sequence = null, when = null, asked, sent, answers = [] } = undo;
   return store.atomic(() => {
+    if (sent !== undefined) setWithdrawn(calendar, eventId, sent, true);
     const event = store.getEvent(eventId);
     if (!event || (sent !== undefined && event.invited_sequence !== sent)) {
       return { invited: event?.invited_sequence ?? null, when: event?.invited_when ?? null, answers: 0 };
@@ -223,12 +224,14 @@ export interface Reasserted {
 
 /** An invitation that was given up is on its way again, with the bytes it had: its numbers are those of the message. */
 export function reassertInvited(
-  { store }: Calendar,
+  calendar: Calendar,
   eventId: number,
   { sequence, when, rescheduled, answers }: Reasserted,
 ): { invited: number | null; when?: string | null; asked?: number } {
   if (!Number.isFinite(sequence)) return { invited: null };
+  const { store } = calendar;
   return store.atomic(() => {
+    setWithdrawn(calendar, eventId, sequence, false);
     const event = store.getEvent(eventId);
     const newest = event?.invited_sequence ?? null;
     // The guests were told something newer meanwhile.
