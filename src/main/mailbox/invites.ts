@@ -10,6 +10,7 @@ import {
 } from '@veltrane/desktop-core';
 import type { Identity } from '../../bridge/operations/identities.ts';
 import type { MessageInvitation } from '../../bridge/operations/invitations.ts';
+import { replyHeaders } from '../../send/answering.ts';
 import { calendarText } from '../../sync/body.ts';
 import { ReadingThreads } from '../../sync/reading-threads.ts';
 import { refused } from '../../sync/refusals.ts';
@@ -67,7 +68,8 @@ export async function answerInvite<Recorded>(
 ): Promise<SendQueued & { calendar: Recorded | null }> {
   const chosen = INVITE_ANSWERS.find((each) => each === answer.toUpperCase());
   if (!chosen) throw refused('BAD_ANSWER', 'Choose Accept, Maybe or Decline.');
-  const invitation = await invite(mailbox, accountId, message);
+  const received = storedMessage(mailbox, accountId, message);
+  const invitation = received && (await invite(mailbox, accountId, message));
   if (!invitation) throw refused('NO_INVITE', 'There is no invitation here.');
   if (invitation.cancelled) {
     throw refused('CANCELLED', 'That meeting has been cancelled, so there is nothing to answer.');
@@ -77,6 +79,7 @@ export async function answerInvite<Recorded>(
 
   const { address, aliasId } = invitedAs(mailbox, accountId, invitation);
   const calendar = record ? record(invitation, chosen, address) : null;
+  const { inReplyTo, references } = replyHeaders(received, { self: address });
   const subject = `${WORDS[chosen]}: ${invitation.summary || 'Meeting'}`;
   const queued = await mailbox.send(accountId, {
     to: [organiser],
@@ -84,6 +87,9 @@ export async function answerInvite<Recorded>(
     text: `${subject}\n${invitation.when}`,
     calendar: { method: 'REPLY', content: inviteReply(invitation, address, chosen) },
     aliasId,
+    inReplyTo,
+    references,
+    threadId: received.thread_id,
   });
   return { ...queued, calendar };
 }
