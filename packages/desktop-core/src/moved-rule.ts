@@ -1,5 +1,5 @@
 import type { Wall } from './records.ts';
-import { dayOf, type RepeatRule, readRule, WEEKDAYS, weekdayOf } from './recurrence.ts';
+import { CLOCK_PARTS, dayOf, isClockPart, type RepeatRule, readRule, WEEKDAYS, weekdayOf } from './recurrence.ts';
 import { clockMs, DAY_MS, offsetAt, partsOf, partsOfClock, resolveClock, wallOf, type ZoneParts } from './zones.ts';
 
 export interface SeriesStart {
@@ -14,13 +14,14 @@ export interface SeriesStart {
  * last working day of the month, stays as it is.
  */
 export function movedRule(text: string, from: SeriesStart, to: SeriesStart): string {
-  const rule = readRule(text);
-  if (!rule || (from.wall === to.wall && from.zone === to.zone)) return text;
   const [old, start] = [partsOf(from.wall), partsOf(to.wall)];
+  const rule = readRule(text, old);
+  if (!rule || (from.wall === to.wall && from.zone === to.zone)) return text;
   return text
     .split(';')
     .map((field) => {
       const name = field.slice(0, field.indexOf('=')).trim().toUpperCase();
+      if (isClockPart(name)) return `${name}=${start[CLOCK_PARTS[name]]}`;
       const value = name === 'UNTIL' ? movedEnd(rule, from, to) : movedDays(rule, name, old, start);
       return value === null ? field : `${name}=${value}`;
     })

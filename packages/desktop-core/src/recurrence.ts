@@ -28,8 +28,16 @@ export interface RepeatRule {
 
 export const WEEKDAYS = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU'];
 
-/** Null for a rule that is not understood whole: half of a rule would show meetings on wrong days. */
-export function readRule(text: string): RepeatRule | null {
+/** The parts of a rule that name a time of the day. */
+export const CLOCK_PARTS = { BYHOUR: 'hour', BYMINUTE: 'minute', BYSECOND: 'second' } as const;
+
+export const isClockPart = (name: string): name is keyof typeof CLOCK_PARTS => Object.hasOwn(CLOCK_PARTS, name);
+
+/**
+ * Null for a rule that is not understood whole: half of a rule would show meetings on wrong days. Many programs repeat in
+ * it at what time the series begins, which says nothing new.
+ */
+export function readRule(text: string, start?: ZoneParts | null): RepeatRule | null {
   const fields = new Map<string, string>();
   for (const part of text
     .trim()
@@ -56,7 +64,10 @@ export function readRule(text: string): RepeatRule | null {
     weekStart: 0,
   };
   fields.delete('FREQ');
-  for (const [name, value] of fields) if (!readField(rule, name, value)) return null;
+  for (const [name, value] of fields) {
+    const isOwnTime = isClockPart(name) && start && wholeNumber(value, 0, 59) === start[CLOCK_PARTS[name]];
+    if (!isOwnTime && !readField(rule, name, value)) return null;
+  }
   const numbered = rule.weekdays.some((day) => day.nth !== 0);
   if (numbered && (every === 'DAILY' || every === 'WEEKLY')) return null;
   return rule;

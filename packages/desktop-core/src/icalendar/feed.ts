@@ -2,6 +2,7 @@ import { cut } from '../cut.ts';
 import type { Ms, ParsedEvent } from '../records.ts';
 import { readRule } from '../recurrence.ts';
 import { messageOf } from '../refusal.ts';
+import { readWall } from '../zones.ts';
 import { fromFile } from './from-file.ts';
 import { icsRefreshHint, parseIcsFeed } from './read.ts';
 
@@ -58,7 +59,9 @@ export function readFeed(text: string): ReadFeed | UnfitFeed {
       hintMs: icsRefreshHint(text),
       declared,
       dropped: parsed.unreadable,
-      flattened: parsed.events.filter(({ repeats, rrule }) => repeats && !(rrule && readRule(rrule))).length,
+      flattened: parsed.events.filter(
+        ({ repeats, rrule, start }) => repeats && !(rrule && readRule(rrule, readWall(start.wall))),
+      ).length,
     };
   } catch (failure) {
     return unfit('UNREADABLE', `that calendar could not be read: ${messageOf(failure)}`);

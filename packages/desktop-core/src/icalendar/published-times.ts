@@ -38,7 +38,9 @@ export function readWhen(
 ): PublishedWhen {
   const clock = readClock(property?.value ?? '');
   if (!clock) return { when: NO_TIME, tzid: null };
-  if (clock.dateOnly || property?.parameters.get('VALUE')?.toUpperCase() === 'DATE') return allDay(clock.parts);
+  // A time behind VALUE=DATE is meant, unless it is midnight.
+  const saysDate = property?.parameters.get('VALUE')?.toUpperCase() === 'DATE';
+  if (clock.dateOnly || (saysDate && clockMs(clock.parts) % DAY_MS === 0)) return allDay(clock.parts);
   if (clock.utc) return inZone(clock.parts, 'UTC');
   const tzid = property?.parameters.get('TZID') || without;
   if (!tzid) {

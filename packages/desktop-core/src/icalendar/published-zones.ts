@@ -84,7 +84,7 @@ function clockChanges(description: Component): ClockChange[] {
     const from = readOffset(textOf(part, 'TZOFFSETFROM'));
     const to = readOffset(textOf(part, 'TZOFFSETTO'));
     if (!start || to === null) continue;
-    const rule = readRule(property(part, 'RRULE')?.value ?? '');
+    const rule = readRule(property(part, 'RRULE')?.value ?? '', start.parts);
     const days = part.properties
       .filter((one) => one.name === 'RDATE')
       .flatMap((one) => one.value.split(','))

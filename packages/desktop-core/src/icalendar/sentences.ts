@@ -67,8 +67,9 @@ function clockText({ hour, minute }: ZoneParts): string {
 
 /** Null when there is no rule, or none that one plain sentence can hold. */
 export function describeRecurrence(rrule: string | null, start?: ParsedWhen): string | null {
-  const rule = rrule ? readRule(rrule) : null;
-  const days = rule && daysText(rule, start ? readWall(start.wall) : null);
+  const begins = start ? readWall(start.wall) : null;
+  const rule = rrule ? readRule(rrule, begins) : null;
+  const days = rule && daysText(rule, begins);
   if (!rule || !days) return null;
   const times = rule.count === null ? '' : `, ${rule.count === 1 ? 'once' : `${rule.count} times`}`;
   return `${days}${times}${rule.until ? `, until ${untilText(rule.until, start)}` : ''}`;

@@ -15,7 +15,9 @@ export interface EventFile {
 export interface EventsImported {
   /** What the file calls itself; empty when it does not say. */
   name: string;
+  /** Also what has no uid or no start that can be read, which is left out. */
   found: number;
+  unreadable: number;
   added: number;
 }
 
@@ -24,7 +26,7 @@ export interface EventsImported {
  * their uid, so that the same file, or a corrected one, doubles nothing.
  */
 export function importEvents(store: Store, { text, calendarId }: EventFile): EventsImported {
-  const { name = '', events } = parseIcsFeed(text) ?? { events: [] };
+  const { name = '', events, unreadable } = parseIcsFeed(text) ?? { events: [], unreadable: 0 };
   const subscribed = store.sql("SELECT 1 FROM calendars WHERE id = ? AND kind = 'subscribed'");
   const added = inOnePiece(store, (next) => {
     let written = 0;
@@ -45,7 +47,7 @@ export function importEvents(store: Store, { text, calendarId }: EventFile): Eve
     }
     return written;
   });
-  return { name, found: events.length, added };
+  return { name, found: events.length + unreadable, unreadable, added };
 }
 
 /** A changed date that the corrected series holds itself again would stand there twice. */

@@ -55,7 +55,7 @@ function readSeries(row: EventTimes, home: string): Series | null {
   const length = allDay
     ? Math.max(Math.floor(endClock / DAY_MS) - startDay, 1) * DAY_MS
     : Math.max(endClock - startDay * DAY_MS - startClock, 0);
-  const rule = row.rrule ? readRule(row.rrule) : null;
+  const rule = row.rrule ? readRule(row.rrule, start) : null;
   const lastDay = lastDayOf(rule?.until ?? null, start, zone, allDay);
   const excluded = new Set(readExclusions(row.exdates).map((at) => exclusionDay(at, allDay ? 'UTC' : zone)));
   return { zone, allDay, startDay, startClock, length, rule, lastDay, excluded };
@@ -79,8 +79,9 @@ export function exclusionDay(at: Ms, zone: string): number {
 function timesOn(series: Series, day: number): { startsAt: Ms; endsAt: Ms; skipped: boolean } {
   const clock = day * DAY_MS + series.startClock;
   const { at: startsAt, skipped } = resolveClock(clock, series.zone);
-  // What was moved out of a gap keeps its length; everything else ends when its own clock says.
-  const endsAt = skipped ? startsAt + series.length : resolveClock(clock + series.length, series.zone).at;
+  // A meeting moved out of a gap keeps its length; everything else ends when its own clock says.
+  const endsAt =
+    skipped && !series.allDay ? startsAt + series.length : resolveClock(clock + series.length, series.zone).at;
   return { startsAt, endsAt: Math.max(startsAt, endsAt), skipped: skipped && !series.allDay };
 }
 
