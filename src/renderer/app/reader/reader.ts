@@ -48,7 +48,8 @@ export async function openThread(index: number): Promise<void> {
   if (beginning && !drawnForPaper) {
     pane.scrollTop += beginning.getBoundingClientRect().top - top.getBoundingClientRect().bottom - ABOVE_BEGINNING;
   }
-  if (!whole) return;
+  // Nobody has read what is only printed.
+  if (!whole || drawnForPaper) return;
   if (isInSight()) return markRead(row, messages);
   whenSeen = async () => {
     if (!isOver()) await markRead(row, messages);

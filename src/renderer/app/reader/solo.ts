@@ -2,8 +2,9 @@ import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { renderRows } from '../list/rows.ts';
 import { showNothing } from '../open-conversation.ts';
-import { accountId, COURTS, type Row, setItems } from '../state.ts';
+import { accountId, COURTS, drawnForPaper, type Row, setItems } from '../state.ts';
 import { everythingArrived } from './arrivals.ts';
+import { fitTablesToPaper } from './paper.ts';
 import { openThread } from './reader.ts';
 
 /** Fills a one-message window. False when the conversation is not there. */
@@ -21,6 +22,7 @@ export async function showOneThread(threadId: string): Promise<boolean> {
     await openThread(0);
     document.title = row.subject || 'Message';
     await everythingArrived();
+    if (drawnForPaper) fitTablesToPaper();
     return true;
   } finally {
     // Whoever prints this page waits for it.
