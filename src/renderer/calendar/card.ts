@@ -23,8 +23,6 @@ export function editorError(message: string, look: 'err-box' | 'note-box' | 'fin
   line.className = look;
   sayShort(line, message);
   line.hidden = message === '';
-  // In a low window the card scrolls.
-  if (message) line.scrollIntoView({ block: 'nearest' });
 }
 
 /** The people in "Who else". One address in two spellings is one guest, or their answer would reach one row of two. */

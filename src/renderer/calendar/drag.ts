@@ -96,6 +96,8 @@ async function drop(
   const from = minutesInto(startsAt) + movedBy;
   const lasts = (labelOf(dayKeyOf(endsAt)) - labelOf(day)) / MINUTE_MS + minutesInto(endsAt) - minutesInto(startsAt);
   const until = from + (longerBy === 0 ? lasts : Math.max(SNAP, lasts + longerBy));
+  // What was said of the last one.
+  sayOnGrid('');
   try {
     await call(vtr.moveEvent(eventId, { startsWall: wallAt(day, from), endsWall: wallAt(day, until), zone: cal.zone }));
   } catch (failure) {

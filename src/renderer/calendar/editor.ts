@@ -7,7 +7,7 @@ import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { cardIsSaved, chooseOrAdd, EVENT_FIELDS, EVENT_PICKERS, editorError, eventField, eventPicker } from './card.ts';
 import { localValue, todayKey } from './dates.ts';
-import { disarmEventButtons } from './event-buttons.ts';
+import { armToTell, disarmEventButtons } from './event-buttons.ts';
 import { paintAnswers, paintWaitingReplies } from './guests.ts';
 import { paint } from './paint.ts';
 import { cal, calendarOf, calledOff, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
@@ -134,6 +134,7 @@ export function paintButtons(row: StoredEvent | null, isTheirs: boolean, isOff: 
   for (const [id, isShown] of Object.entries(shown)) $(id).hidden = !isShown;
   relabel($('ev-save'), repeats ? 'Save every occurrence' : 'Save');
   disarmEventButtons();
+  if (row) armToTell(row);
 }
 
 /** "45 minutes", "3 hours", "2 weeks". */

@@ -1,3 +1,4 @@
+import type { EventRow } from '@veltrane/desktop-core/records';
 import { $, relabel } from '../kit/elements.ts';
 import { SecondPress } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
@@ -6,7 +7,6 @@ import { cal } from './state.ts';
 
 // Whatever reaches other people, or cannot be fetched back, takes two presses: the first says what the second will do.
 
-/** Set after a save that left the guests with an older version. */
 let inviteRests = 'Send invitations';
 
 const guestsCounted = (): string => {
@@ -40,15 +40,12 @@ export const deleteEventArmed = twoPresses(
 
 /** What was armed for one event never acts on the next. */
 export function disarmEventButtons(): void {
-  inviteRests = 'Send invitations';
   for (const armed of [inviteArmed, cancelArmed, deleteEventArmed]) armed.disarm();
-  relabel($('ev-invite'), inviteRests);
 }
 
-/** Points the invitation's button at telling the guests of a change, which still takes two presses. */
-export function armToTell(): void {
-  inviteRests = 'Tell guests it changed';
+/** Guests who hold an older version are told that it changed, by whatever that happened. It still takes two presses. */
+export function armToTell({ invited_sequence: told, sequence }: EventRow): void {
+  inviteRests = told !== null && sequence > told ? 'Tell guests it changed' : 'Send invitations';
   inviteArmed.disarm();
   relabel($('ev-invite'), inviteRests);
-  $('ev-invite').hidden = false;
 }

@@ -1,6 +1,7 @@
 import type { AttendeeRow } from '@veltrane/desktop-core/records';
 import { call } from '../kit/call.ts';
 import { $, make } from '../kit/elements.ts';
+import { armToTell } from './event-buttons.ts';
 import { cal } from './state.ts';
 
 /** The words for a guest's answer. */
@@ -35,7 +36,7 @@ export async function paintWaitingReplies(eventId: number | null): Promise<void>
   $('ev-unrecorded').hidden = false;
 }
 
-/** Reads the guests anew: the next save sends their answers back as they are here. */
+/** Reads the guests anew, and what they were told: the next save sends their answers back as they are here. */
 export async function refreshGuests(): Promise<void> {
   const id = cal.editing?.id;
   if (id === undefined) return;
@@ -43,5 +44,6 @@ export async function refreshGuests(): Promise<void> {
   if (!event || cal.editing?.id !== id) return;
   cal.guests = event.attendees;
   paintAnswers(cal.guests);
+  armToTell(event);
   await paintWaitingReplies(id);
 }

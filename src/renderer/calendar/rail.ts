@@ -1,8 +1,10 @@
 import type { CalendarRow } from '@veltrane/desktop-core/records';
+import type { CalendarImportResult } from '../../bridge/operations/calendar.ts';
 import { call, why } from '../kit/call.ts';
 import { $, make, onTyped, relabel, textButton } from '../kit/elements.ts';
 import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
+import { sayOnGrid } from './note.ts';
 import { paint } from './paint.ts';
 import { cal, SUBSCRIBED_KIND } from './state.ts';
 
@@ -73,6 +75,13 @@ async function showOrHide(id: number, tick: HTMLInputElement): Promise<void> {
     listNote(why(failure, 'That could not be saved, so it is back as it was.'));
     await paint();
   }
+}
+
+/** What was put into a calendar that is hidden would seem lost. */
+export async function showCalendar(id: number): Promise<void> {
+  if (!cal.hidden.delete(id)) return;
+  paintCalendarList();
+  await call(vtr.updateCalendar(id, { visible: true })).catch(() => {});
 }
 
 /** One swatch for each colour. Answers which is chosen when it is asked. */
@@ -168,7 +177,7 @@ const IMPORT_LABEL = 'Open a calendar file';
 const RESULT_SHOWN_MS = 6000;
 let importResult: ReturnType<typeof setTimeout> | undefined;
 
-/** The rail has no status line: the button itself says how it went. */
+/** The button itself says how it went, and a line over the grid where the rail has no room for it. */
 $('cal-import').addEventListener('click', async () => {
   const button = $('cal-import', HTMLButtonElement);
   button.disabled = true;
@@ -183,9 +192,16 @@ $('cal-import').addEventListener('click', async () => {
   button.disabled = false;
   if (said === null) return;
   relabel(button, said);
+  sayOnGrid(said);
   clearTimeout(importResult);
   importResult = setTimeout(() => relabel(button, IMPORT_LABEL), RESULT_SHOWN_MS);
 });
 
-const importWords = ({ added, skipped }: { added: number; skipped: number }): string =>
-  `Added ${counted(added, 'event')}${skipped > 0 ? `, left ${skipped} already in your calendars` : ''}`;
+function importWords({ added, skipped, unreadable = 0 }: CalendarImportResult): string {
+  const known = skipped - unreadable;
+  return [
+    `Added ${counted(added, 'event')}`,
+    ...(known > 0 ? [`left ${known} already in your calendars`] : []),
+    ...(unreadable > 0 ? [`could not read ${unreadable}`] : []),
+  ].join(', ');
+}

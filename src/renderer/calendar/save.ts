@@ -4,9 +4,10 @@ import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
 import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
 import { closeEditor, eventOpenings, fillFields, paintButtons, storedTimes } from './editor.ts';
-import { armToTell, deleteEventArmed } from './event-buttons.ts';
+import { deleteEventArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
+import { showCalendar } from './rail.ts';
 import { cal, calendarOf, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
 
 const wallOfField = (value: string): string => (value.length === 16 ? `${value}:00` : value);
@@ -70,8 +71,13 @@ export async function saveEvent(justThisOne = false): Promise<void> {
       return { address, name: known?.name ?? null, status: answered ?? 'NEEDS-ACTION' };
     }),
   };
-  const saved = await whileEventLocked(() => store(event, editing, justThisOne));
-  if (!saved) return;
+  await whileEventLocked(() => keep(event, editing, justThisOne));
+}
+
+/** Until the card has closed, or says what the guests do not know, nothing of it can be pressed again. */
+async function keep(event: EventInput, editing: EditedEvent | null, justThisOne: boolean): Promise<void> {
+  if (!(await store(event, editing, justThisOne))) return;
+  await showCalendar(event.calendarId);
   await paint();
   const state = editing && (await call(vtr.invitationState(editing.id)).catch(() => null));
   if (!editing || !isEventOpen(editing.id)) return;
@@ -102,6 +108,7 @@ async function store(event: EventInput, editing: EditedEvent | null, justThisOne
 
 /** The guests hold an older version: the card stays, so that they can be told. */
 async function stayToTell(event: EditedEvent, guests: number, justThisOne: boolean): Promise<void> {
+  editorError(notToldYet(guests, justThisOne), 'note-box');
   if (justThisOne) {
     // That date is an event of its own now: the card stands for the series, whose guests are to be told.
     for (const id of ['ev-save', 'ev-save-one', 'ev-skip', 'ev-delete', 'ev-export']) $(id).hidden = true;
@@ -118,8 +125,6 @@ async function stayToTell(event: EditedEvent, guests: number, justThisOne: boole
   }
   await refreshGuests();
   cardIsSaved();
-  editorError(notToldYet(guests, justThisOne), 'note-box');
-  if (guests > 0) armToTell();
 }
 
 function notToldYet(guests: number, justThisOne: boolean): string {

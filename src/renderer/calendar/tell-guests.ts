@@ -29,11 +29,13 @@ async function invite(event: EditedEvent, mailbox: number): Promise<void> {
     const sent = await whileEventLocked(() => call(vtr.sendInvitations(mailbox, event.id, note)));
     const isOffered = neighbours.mail?.offerTakeBack({
       entryId: sent.entryId,
-      accountId: mailbox,
+      accountId: sent.accountId,
       saying: `Sending: invitation to ${title}`,
       async onTakenBack() {
         await vtr.forgetInvited(sent.eventId, sent.undo);
-        if (isEventOpen(sent.eventId)) await refreshGuests();
+        if (!isEventOpen(sent.eventId)) return;
+        editorError('');
+        await refreshGuests();
       },
     });
     // It waits for the undo window first, so nothing is called sent.
@@ -41,10 +43,11 @@ async function invite(event: EditedEvent, mailbox: number): Promise<void> {
     if (sent.askedAgain > 0) {
       const answers = sent.askedAgain === 1 ? 'answer has' : 'answers have';
       sentences.push(`The time changed, so their ${answers} gone back to “no answer yet”.`);
-      await refreshGuests();
     }
     if (isOffered) sentences.push('You can still take it back from the mail view.');
-    if (isEventOpen(event.id)) editorError(sentences.join(' '), 'fine');
+    if (!isEventOpen(event.id)) return;
+    editorError(sentences.join(' '), 'fine');
+    await refreshGuests();
   } catch (failure) {
     editorError(why(failure, 'Those invitations could not be sent.'));
   }

@@ -18,7 +18,6 @@ let contactOpenings = 0;
 function contactError(message: string): void {
   $('contact-error').textContent = message;
   $('contact-error').hidden = message === '';
-  if (message) $('contact-error').scrollIntoView({ block: 'nearest' });
 }
 
 /** Without a person it begins a new one. */

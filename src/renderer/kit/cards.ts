@@ -43,13 +43,17 @@ export function lockCard(card: HTMLElement, locked: boolean): void {
   for (const part of card.querySelectorAll<HTMLElement>('.card > :not(header)')) part.inert = locked;
 }
 
+/** What each card was locked for last. Something earlier may end after the card was opened anew. */
+const lockedFor = new WeakMap<HTMLElement, unknown>();
+
 /** Nothing is pressed twice while the main process works on what the card holds. */
 export async function whileLocked<Answer>(card: HTMLElement, work: () => Promise<Answer>): Promise<Answer> {
+  lockedFor.set(card, work);
   lockCard(card, true);
   try {
     return await work();
   } finally {
-    lockCard(card, false);
+    if (lockedFor.get(card) === work) lockCard(card, false);
   }
 }
 

@@ -128,7 +128,6 @@ function conditionRow(condition: Condition, place: number): HTMLElement {
 function sayRuleError(why: string): void {
   sayShort($('rule-error'), why);
   $('rule-error').hidden = why === '';
-  if (why) $('rule-error').scrollIntoView({ block: 'nearest' });
 }
 
 function conditionsToSave(): Condition[] {
