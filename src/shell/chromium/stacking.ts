@@ -1,3 +1,4 @@
+/// <reference path="./x11.d.ts" />
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from 'x11';
 
