@@ -79,7 +79,12 @@ export function boot(): void {
   actOnArguments(process.argv, { firstRun: true });
 
   setJumpList();
-  syncOnWake(poll, { log: tagged('power') });
+  const onWake = () => {
+    // The other end has long forgotten it.
+    frame.mailbox?.deeds.hangUp();
+    poll();
+  };
+  syncOnWake(onWake, { log: tagged('power') });
   startTray(window, startHidden);
 }
 

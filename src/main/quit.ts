@@ -51,6 +51,7 @@ export function leave(event: { preventDefault(): void }): void {
     frame.syncTimer,
     frame.remindTimer,
     frame.lookTimer,
+  frame.mailbox?.deeds.hangUp();
     frame.dueTimer,
   ];
   for (const timer of timers) if (timer) clearInterval(timer);

@@ -155,7 +155,8 @@ export class OutboxRunner {
     const retry = !(failure instanceof SmtpError) || failure.retryable;
     const offline = failure instanceof SmtpError && failure.code === 'HOST_NOT_FOUND';
     const backoffMs = offline ? OFFLINE_WAIT_MS : undefined;
-    this.#store.markSendFailed({ id: row.id, error: messageOf(failure), retry, now, backoffMs });
+    const byServer = failure instanceof SmtpError && failure.byServer;
+    this.#store.markSendFailed({ id: row.id, error: messageOf(failure), retry, byServer, now, backoffMs });
     if (!retry) this.#gaveUp(row.id);
     return retry;
   }

@@ -38,9 +38,15 @@ export class SmtpError extends Refusal {
   override readonly cause: ReducedCause | null;
   /** The whole message went out and no answer came: it may have arrived, so it must not simply be sent again. */
   readonly unanswered: boolean;
+  /** The server itself said no, and may want its pause. */
+  readonly byServer: boolean;
 
-  constructor({ code, message, unanswered = false }: Explained & { unanswered?: boolean }, underlying?: unknown) {
+  constructor(
+    { code, message, unanswered = false, byServer = false }: Explained & { unanswered?: boolean; byServer?: boolean },
+    underlying?: unknown,
+  ) {
     super(code, message);
+    this.byServer = byServer;
     this.cause = underlying === undefined || underlying === null ? null : reduced(underlying);
     this.unanswered = unanswered;
   }

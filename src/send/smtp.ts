@@ -84,7 +84,8 @@ export class SmtpClient {
     } catch (failure) {
       // Never used again: the server may still be waiting for the rest of a message.
       this.close();
-      throw new SmtpError({ ...this.#explain(failure), unanswered: handedOver && !isAnswer(failure) }, failure);
+      const byServer = isAnswer(failure);
+      throw new SmtpError({ ...this.#explain(failure), byServer, unanswered: handedOver && !byServer }, failure);
     }
   }
 

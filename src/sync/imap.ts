@@ -16,7 +16,7 @@ export type { SearchCriteria, ServerSearchHits } from './imap/searches.ts';
 export { ImapError } from './refusals.ts';
 
 /**
- * One connection to one mailbox's server, for one operation: whoever asked for it closes it.
+ * One connection to one mailbox's server: whoever asked for it closes it.
  *
  * Folders are opened read-only for every read and for change only by what changes something, but on servers that give
  * new mail its numbers at no other time. Reading marks nothing read. Every failure and every
@@ -63,6 +63,14 @@ export class ImapClient {
   /** Never fails. */
   close(): Promise<void> {
     return this.#connection.close();
+  }
+
+  /**
+   * For another piece of work over the same connection, which opens its folders anew. False when the server has gone; with
+   * `asks` it has to give a sign of life.
+   */
+  revive(ask: { asks: boolean }): Promise<boolean> {
+    return this.#connection.revive(ask);
   }
 
   /** Opens the folder, each time anew. */
@@ -169,5 +177,5 @@ export class ImapClient {
   }
 }
 
-/** What callers see of a client: anything with the same members can stand in for one. */
-export type ImapSession = Pick<ImapClient, keyof ImapClient>;
+/** What callers see of a client: anything with the same members can stand in for one. Without `revive` it is used once. */
+export type ImapSession = Omit<ImapClient, 'revive'> & Partial<Pick<ImapClient, 'revive'>>;

@@ -56,6 +56,10 @@ export interface ListedFolder {
   synced: boolean;
 }
 
+/**
+ * `pressedAt`: when the person asked, where one press means many conversations. Once the server has been silent, it is not
+ * asked again for the rest of them.
+ */
 export interface ActionOperations {
   /** On this computer only, like Later. */
   setDone(accountId: number, threadId: string, done?: boolean): { changed: boolean; threadId: string; done: boolean };
@@ -65,14 +69,20 @@ export interface ActionOperations {
     accountId: number,
     threadId: string,
     on?: boolean,
+    pressedAt?: number | null,
   ): { changed: boolean; starred: boolean; server: boolean };
-  markUnread(accountId: number, threadId: string): FlagsChanged;
-  markThreadRead(accountId: number, threadId: string): FlagsChanged;
+  markUnread(accountId: number, threadId: string, pressedAt?: number | null): FlagsChanged;
+  markThreadRead(accountId: number, threadId: string, pressedAt?: number | null): FlagsChanged;
   /** Moves it to Trash. */
-  deleteThread(accountId: number, threadId: string): { moved: number; trash?: string };
-  moveThread(accountId: number, threadId: string, target: string): { moved: number; folder?: string };
+  deleteThread(accountId: number, threadId: string, pressedAt?: number | null): { moved: number; trash?: string };
+  moveThread(
+    accountId: number,
+    threadId: string,
+    target: string,
+    pressedAt?: number | null,
+  ): { moved: number; folder?: string };
   /** Only what lies in Trash or Junk. */
-  deleteForever(accountId: number, threadId: string): { deleted: number };
+  deleteForever(accountId: number, threadId: string, pressedAt?: number | null): { deleted: number };
   junk(accountId: number, threadId: string): Junked;
   notJunk(accountId: number, threadId: string): NotJunked;
   /** Where to ask stands in the message itself: a page names no address. */
@@ -95,12 +105,12 @@ export interface ActionOperations {
 export const actionOperations: ShapesOf<ActionOperations> = {
   setDone: [number, text, unlessFalse],
   snooze: [number, text, numberOrNull],
-  setStarred: [number, text, unlessFalse],
-  markUnread: [number, text],
-  markThreadRead: [number, text],
-  deleteThread: [number, text],
-  moveThread: [number, text, text],
-  deleteForever: [number, text],
+  setStarred: [number, text, unlessFalse, numberOrNull],
+  markUnread: [number, text, numberOrNull],
+  markThreadRead: [number, text, numberOrNull],
+  deleteThread: [number, text, numberOrNull],
+  moveThread: [number, text, text, numberOrNull],
+  deleteForever: [number, text, numberOrNull],
   junk: [number, text],
   notJunk: [number, text],
   leaveList: [number, messageRef],

@@ -42,15 +42,20 @@ async function fetchAll(mailbox: Mailbox, store: Store): Promise<void> {
 const TRIED_AGAIN_MS = 20_000;
 const LAST_TRIED_AGAIN_MS = 5 * 60_000;
 
+/** One for each mailbox: every fetch begins the waits anew. */
+const tryingAgain = new Map<number, NodeJS.Timeout>();
+
 /** A server that cannot be reached comes back by itself, and nobody need hear of it. A full disk does not. */
 async function fetchOne(mailbox: Mailbox, store: Store, accountId: number, wait = TRIED_AGAIN_MS): Promise<void> {
+  clearTimeout(tryingAgain.get(accountId));
   try {
     await fetchAndTell(mailbox, store, accountId);
   } catch (failure) {
     report(failure);
     if (failure instanceof FileFault) send('vtr:fetch-trouble', failure.message);
     if (!isOffline(failure) || wait > LAST_TRIED_AGAIN_MS) return;
-    setTimeout(() => void fetchOne(mailbox, store, accountId, wait * 2), wait).unref();
+    const again = setTimeout(() => void fetchOne(mailbox, store, accountId, wait * 2), wait);
+    tryingAgain.set(accountId, again.unref());
   } finally {
     lookAgain();
   }

@@ -10,12 +10,13 @@ export const actionHandlers: HandlersOf<ActionOperations> = {
     }
     return built('mailbox').snooze(accountId, threadId, until);
   },
-  setStarred: (accountId, threadId, on) => built('mailbox').setStarred(accountId, threadId, on),
-  markUnread: (accountId, threadId) => built('mailbox').markUnread(accountId, threadId),
-  markThreadRead: (accountId, threadId) => built('mailbox').markThreadRead(accountId, threadId),
-  deleteThread: (accountId, threadId) => built('mailbox').deleteThread(accountId, threadId),
-  moveThread: (accountId, threadId, target) => built('mailbox').moveThread(accountId, threadId, target),
-  deleteForever: (accountId, threadId) => built('mailbox').deleteForever(accountId, threadId),
+  setStarred: (accountId, threadId, on, pressedAt) => built('mailbox').setStarred(accountId, threadId, on, pressedAt),
+  markUnread: (accountId, threadId, pressedAt) => built('mailbox').markUnread(accountId, threadId, pressedAt),
+  markThreadRead: (accountId, threadId, pressedAt) => built('mailbox').markThreadRead(accountId, threadId, pressedAt),
+  deleteThread: (accountId, threadId, pressedAt) => built('mailbox').deleteThread(accountId, threadId, pressedAt),
+  moveThread: (accountId, threadId, target, pressedAt) =>
+    built('mailbox').moveThread(accountId, threadId, target, { pressedAt }),
+  deleteForever: (accountId, threadId, pressedAt) => built('mailbox').deleteForever(accountId, threadId, pressedAt),
   junk: (accountId, threadId) => built('mailbox').junkThread(accountId, threadId),
   notJunk: (accountId, threadId) => built('mailbox').notJunkThread(accountId, threadId),
   leaveList: (accountId, message) => built('mailbox').leaveList(accountId, message),

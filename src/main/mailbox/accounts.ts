@@ -11,6 +11,7 @@ import { type Account, configOf, type PlainConfig, requireAccount, saveConfig } 
 import { asPrinted, proveInbox, secureFor, TLS_PORT } from './connect.ts';
 import type { Mailbox } from './index.ts';
 import { accessToken, credentialOf, holdsCredential, keepCredential, type ProviderName } from './keys.ts';
+import { signInMended } from './mended.ts';
 import { guessSettings, KEY_HOSTS, serversFor } from './providers.ts';
 
 export type { CredentialChanged, MailboxAdded, MailboxRecord, NewMailbox, SavedServers };
@@ -112,7 +113,9 @@ export async function changePassword(mailbox: Mailbox, accountId: number, typed:
   }
   const password = asPrinted(typed, host);
   await proveInbox(mailbox.connect({ ...imapServer({ ...config, host }, email), pass: password }));
-  return { id: accountId, email, ...keepCredential(mailbox, accountId, 'password', password) };
+  const kept = keepCredential(mailbox, accountId, 'password', password);
+  signInMended(mailbox, accountId);
+  return { id: accountId, email, ...kept };
 }
 
 const SIGNS_IN_ELSEWHERE = {
@@ -147,6 +150,7 @@ export async function updateServers(
   const { auth, msTenant } = configOf(mailbox, accountId);
   saveConfig(mailbox, accountId, { ...config, ...(auth && { auth }), ...(msTenant && { msTenant }) });
   return {
+  signInMended(mailbox, accountId);
     id: accountId,
     email,
     host: config.host,

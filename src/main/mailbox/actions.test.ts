@@ -244,6 +244,7 @@ test('read marks and stars change here first, and the server hears of each messa
   await mailbox.setStarred(1, CONVERSATION);
   assert.deepEqual([...first.flags, ...second.flags], ['\\Seen', '\\Flagged', '\\Seen', '\\Flagged']);
 
+  mailbox.deeds.hangUp();
   imap.when(/LOGIN|AUTHENTICATE/, { refuse: 'Later' });
   assert.deepEqual(await mailbox.markUnread(1, CONVERSATION), { changed: 2, server: false });
   assert.deepEqual(flags(), ['["\\\\Answered"]', '[]']);

@@ -4,7 +4,7 @@ import type { MarkedRead } from '../../bridge/operations/reading.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
 import { refused } from '../../sync/refusals.ts';
-import { tellServer, withImap } from './connect.ts';
+import { asDeed, type PressedAt, tellServer } from './deed-connection.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import { isOthersFolder } from './folder-use.ts';
 import { isGone, onServer } from './gone.ts';
@@ -85,10 +85,11 @@ export async function deleteThread(
   mailbox: Mailbox,
   accountId: number,
   threadId: string,
+  pressedAt: PressedAt = null,
 ): Promise<{ moved: number; trash?: string }> {
   const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'It can be deleted for good.');
   if (messages.length === 0) return { moved: 0 };
-  return withImap(mailbox, accountId, async (client) => {
+  return asDeed(mailbox, { accountId, pressedAt }, async (client) => {
     const trash = await client.findTrash();
     if (!trash) {
       throw refused(
@@ -108,12 +109,15 @@ export async function moveThread(
   accountId: number,
   threadId: string,
   target: string,
+  { pressedAt = null }: { pressedAt?: PressedAt } = {},
 ): Promise<{ moved: number; folder?: string }> {
   const folder = target.trim();
   if (folder === '') throw refused('NO_FOLDER', 'Pick a folder to move it to.');
   const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
-  const moved = await withImap(mailbox, accountId, (client) => moveMessages(mailbox, client, messages, folder));
+  const moved = await asDeed(mailbox, { accountId, pressedAt }, (client) =>
+    moveMessages(mailbox, client, messages, folder),
+  );
   mailbox.store.forgetRuleActions({ accountId, threadId });
   return { moved, folder };
 }
@@ -126,10 +130,11 @@ export async function deleteForever(
   mailbox: Mailbox,
   accountId: number,
   threadId: string,
+  pressedAt: PressedAt = null,
 ): Promise<{ deleted: number }> {
   const messages = mailbox.store.threadMessages({ accountId, threadId });
   if (messages.every(isGone)) return { deleted: dropForGood(mailbox, accountId, messages) };
-  return withImap(mailbox, accountId, async (client) => {
+  return asDeed(mailbox, { accountId, pressedAt }, async (client) => {
     const bins = await binsOf(client);
     const doomed = messages.filter(({ folder }) => bins.has(folder));
     if (doomed.length === 0) {
@@ -174,7 +179,12 @@ export async function markRead(mailbox: Mailbox, accountId: number, message: Mes
   return { changed: true, server };
 }
 
-export async function markUnread(mailbox: Mailbox, accountId: number, threadId: string): Promise<FlagsChanged> {
+export async function markUnread(
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  pressedAt: PressedAt = null,
+): Promise<FlagsChanged> {
   const { store } = mailbox;
   const messages = store.threadMessages({ accountId, threadId });
   if (messages.length === 0) return { changed: 0 };
@@ -183,16 +193,31 @@ export async function markUnread(mailbox: Mailbox, accountId: number, threadId: 
       store.setFlags({ ...keyOf(message), flags: parseFlags(message.flags).filter((flag) => !isSeenFlag(flag)) });
     }
   });
-  const server = await flagOnServer(mailbox, accountId, messages, { flag: SEEN, on: false, deed: 'mark unread' });
+  const server = await flagOnServer(mailbox, accountId, messages, {
+    flag: SEEN,
+    on: false,
+    deed: 'mark unread',
+    pressedAt,
+  });
   return { changed: messages.length, server };
 }
 
-export async function markThreadRead(mailbox: Mailbox, accountId: number, threadId: string): Promise<FlagsChanged> {
+export async function markThreadRead(
+  mailbox: Mailbox,
+  accountId: number,
+  threadId: string,
+  pressedAt: PressedAt = null,
+): Promise<FlagsChanged> {
   const messages = mailbox.store.threadMessages({ accountId, threadId });
   if (messages.length === 0) return { changed: 0 };
   const changed = markSeenHere(mailbox, messages);
   if (changed === 0) return { changed, server: true };
-  const server = await flagOnServer(mailbox, accountId, messages, { flag: SEEN, on: true, deed: 'mark read' });
+  const server = await flagOnServer(mailbox, accountId, messages, {
+    flag: SEEN,
+    on: true,
+    deed: 'mark read',
+    pressedAt,
+  });
   return { changed, server };
 }
 
@@ -212,25 +237,34 @@ export async function setStarred(
   accountId: number,
   threadId: string,
   starred: boolean,
+  pressedAt: PressedAt = null,
 ): Promise<{ changed: boolean; starred: boolean; server: boolean }> {
   const changed = mailbox.store.setStarred({ accountId, threadId, starred });
   const messages = mailbox.store.threadMessages({ accountId, threadId });
-  const server = await flagOnServer(mailbox, accountId, messages, { flag: FLAGGED, on: starred, deed: 'star' });
+  const server = await flagOnServer(mailbox, accountId, messages, {
+    flag: FLAGGED,
+    on: starred,
+    deed: 'star',
+    pressedAt,
+  });
   return { changed, starred, server };
 }
 
-/** True as well when the server has none of them. */
+/** Each message that is still so marked when its turn comes. True as well when the server has none of them. */
 async function flagOnServer(
   mailbox: Mailbox,
   accountId: number,
   messages: MessageBrief[],
-  { flag, on, deed }: { flag: string; on: boolean; deed: string },
+  { flag, on, deed, pressedAt = null }: { flag: string; on: boolean; deed: string; pressedAt?: PressedAt },
 ): Promise<boolean> {
   const there = messages.filter((message) => !isGone(message));
   if (there.length === 0) return true;
-  return tellServer(mailbox, accountId, deed, async (client) => {
+  return tellServer(mailbox, { accountId, pressedAt }, deed, async (client) => {
     for (const message of there) {
       const { folder, uid, uidvalidity } = message;
+      const now = mailbox.store.getMessage(keyOf(message));
+      const isOn = flag === SEEN ? isSeen(parseFlags(now?.flags)) : now?.starred === 1;
+      if (!now || isOn !== on) continue;
       await client.setFlag(folder, uid, flag, on, { uidvalidity });
       mailbox.store.noteServerFlag(keyOf(message), flag, on);
     }

@@ -1,6 +1,5 @@
 import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
 import { ImapError, looksLikeAppPassword, refused } from '../../sync/refusals.ts';
-import { messageOf } from '../log.ts';
 import { configOf, type PlainConfig, requireAccount } from './config.ts';
 import type { Mailbox } from './index.ts';
 import { accessToken, credentialOf, keysOf, type ProviderName } from './keys.ts';
@@ -24,7 +23,7 @@ export function asPrinted(password: string, host: string): string {
   return isPrinted ? password.replace(/\s/g, '') : password;
 }
 
-/** Every connection is a new one: none is shared between operations. */
+/** Always a new connection. */
 export async function connectReal(details: ConnectDetails): Promise<ImapSession> {
   // Loaded with the first connection: the window is then on the screen.
   const { ImapClient } = await import('../../sync/imap.ts');
@@ -60,7 +59,7 @@ export function openImap(mailbox: Mailbox, accountId: number): Promise<ImapSessi
   return mailbox.connect({ host: config.host ?? '', port, secure: secureFor(port, config.tls), user, pass });
 }
 
-/** One connection for one piece of work, closed whatever becomes of it. */
+/** A connection of its own for long work, which no deed of the person waits for. Closed whatever becomes of it. */
 export async function withImap<Answer>(
   mailbox: Mailbox,
   accountId: number,
@@ -71,22 +70,6 @@ export async function withImap<Answer>(
     return await work(client);
   } finally {
     await client.close().catch(() => {});
-  }
-}
-
-/** For a change that stands here already and stays when the server cannot be told. Answers whether it was. */
-export async function tellServer(
-  mailbox: Mailbox,
-  accountId: number,
-  deed: string,
-  tell: (client: ImapSession) => Promise<unknown>,
-): Promise<boolean> {
-  try {
-    await withImap(mailbox, accountId, tell);
-    return true;
-  } catch (failure) {
-    mailbox.log(`could not ${deed} on the server: ${messageOf(failure)}`);
-    return false;
   }
 }
 

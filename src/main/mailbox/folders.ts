@@ -4,7 +4,7 @@ import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
 import { binsOf, type FlagsChanged } from './actions.ts';
-import { tellServer, withImap } from './connect.ts';
+import { asDeed, tellServer } from './deed-connection.ts';
 import { folderKind } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
@@ -22,7 +22,7 @@ export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
 }
 
 export async function serverFolders(mailbox: Mailbox, accountId: number): Promise<ListedFolder[]> {
-  const listed = await withImap(mailbox, accountId, (client) => client.listAllFolders());
+  const listed = await asDeed(mailbox, { accountId }, (client) => client.listAllFolders());
   const held = new Map(mailbox.store.folders({ accountId }).map(({ name, total }) => [name, total]));
   const chosen = syncedFolders(mailbox, accountId);
   return listed.map((folder) => ({
@@ -56,7 +56,7 @@ export async function createFolder(mailbox: Mailbox, accountId: number, folder: 
     throw refused('BAD_NAME', 'That name contains characters a mail server will not accept.');
   }
   if (path.length > LONGEST_PATH) throw refused('BAD_NAME', 'That name is too long for a mail folder.');
-  return { created: await withImap(mailbox, accountId, (client) => client.createFolder(path)) };
+  return { created: await asDeed(mailbox, { accountId }, (client) => client.createFolder(path)) };
 }
 
 export async function renameFolder(
@@ -70,7 +70,7 @@ export async function renameFolder(
   if (before === '' || wanted === '') throw refused('NO_NAME', 'Give the folder a new name.');
   if (before === wanted) return { renamed: 0 };
   if (isInbox(before)) throw refused('NO_INBOX', 'The inbox cannot be renamed.');
-  const { after, delimiter } = await withImap(mailbox, accountId, async (client) => {
+  const { after, delimiter } = await asDeed(mailbox, { accountId }, async (client) => {
     const listed = await client.listAllFolders();
     return {
       after: await client.renameFolder(before, wanted),
@@ -125,7 +125,7 @@ export async function deleteFolder(mailbox: Mailbox, accountId: number, folder: 
   const path = folder.trim();
   if (path === '') throw refused('NO_NAME', 'Which folder?');
   if (isInbox(path)) throw refused('NO_INBOX', 'The inbox cannot be deleted.');
-  await withImap(mailbox, accountId, async (client) => {
+  await asDeed(mailbox, { accountId }, async (client) => {
     const { messages } = await client.folderStatus(path);
     const count = Math.max(messages, heldIn(mailbox, accountId, path));
     if (count > 0) {
@@ -147,7 +147,7 @@ export async function emptyFolder(
   folder: string,
 ): Promise<{ deleted: number; folder: string }> {
   const path = folder.trim();
-  const uids = await withImap(mailbox, accountId, async (client) => {
+  const uids = await asDeed(mailbox, { accountId }, async (client) => {
     if (!(await binsOf(client)).has(path)) throw refused('NOT_A_BIN', 'Only Trash and Junk can be emptied.');
     const all = await client.allUids(path);
     await client.deleteForever(path, all);
@@ -163,7 +163,7 @@ export async function markFolderRead(mailbox: Mailbox, accountId: number, folder
   const path = folder.trim();
   if (path === '') throw refused('NO_FOLDER', 'Which folder?');
   const changed = await markAllRead(mailbox, { accountId, folder: path });
-  const server = await tellServer(mailbox, accountId, `mark ${path} read`, async (client) => {
+  const server = await tellServer(mailbox, { accountId }, `mark ${path} read`, async (client) => {
     await client.markAllSeen(path);
     await markAllRead(mailbox, { accountId, folder: path, accepted: true });
   });

@@ -18,6 +18,7 @@ export function forget(mailbox: Mailbox, accountId: number): true {
     mailbox.sessionOnly.delete(accountId);
     mailbox.googleKeys.drop(accountId);
     mailbox.microsoftKeys.drop(accountId);
+    mailbox.deeds.hangUp(accountId);
     if (token !== null) setImmediate(() => handBack(mailbox, token));
   }
   mailbox.store.scrub();

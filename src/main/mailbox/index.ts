@@ -1,4 +1,5 @@
 import { type OutboxInvite, type OutboxRow, of, type Rule, type SecretStore, type Store } from '@veltrane/desktop-core';
+import type { RecoverySummary } from '../../send/outbox.ts';
 import type { SmtpClient } from '../../send/smtp.ts';
 import type { ConnectDetails, ImapSession } from '../../sync/imap.ts';
 import * as archive from '../files/archive.ts';
@@ -11,6 +12,7 @@ import * as carried from './carried-settings.ts';
 import { configOf } from './config.ts';
 import * as connecting from './connect.ts';
 import * as courts from './courts.ts';
+import { DeedConnections, type PressedAt } from './deed-connection.ts';
 import * as fetching from './fetch.ts';
 import * as folderUse from './folder-use.ts';
 import * as folders from './folders.ts';
@@ -94,7 +96,10 @@ export class Mailbox {
   readonly microsoftKeys: AccessKeys;
   readonly googleKeys: AccessKeys;
   readonly bodies: ParsedBodies;
-  readonly flushes = new OneAtATime<outbox.FlushSummary>();
+  readonly deeds = new DeedConnections(this);
+  readonly flushes = new OneAtATime<outbox.SentDue>();
+  readonly recoveries = new OneAtATime<RecoverySummary>();
+  readonly filings = new OneAtATime<void>();
   readonly autoSends = new OneAtATime<autosend.AutoPass>();
   readonly drains = new OneAtATime<rules.Drained>();
 
@@ -252,7 +257,7 @@ export class Mailbox {
     threadId: string,
     starred = true,
   ): Promise<{ changed: boolean; starred: boolean; server: boolean }> {
-    return actions.setStarred(this, accountId, threadId, starred);
+    return actions.setStarred(this, accountId, threadId, starred, pressedAt);
   }
   doneFromSender = of(this, actions.doneFromSender);
   leaveList = of(this, actions.leaveList);
@@ -261,6 +266,7 @@ export class Mailbox {
     return actions.binsOf(client);
   }
   junkThread = of(this, junk.junkThread);
+    pressedAt: PressedAt = null,
   notJunkThread = of(this, junk.notJunkThread);
 
   // Folders

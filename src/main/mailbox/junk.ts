@@ -2,7 +2,7 @@ import { addressOf, type MessageBrief } from '@veltrane/desktop-core';
 import type { Junked, NotJunked } from '../../bridge/operations/actions.ts';
 import { refused } from '../../sync/refusals.ts';
 import { moveMessages } from './actions.ts';
-import { withImap } from './connect.ts';
+import { asDeed } from './deed-connection.ts';
 import { onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { setAccountPref } from './prefs.ts';
@@ -17,7 +17,7 @@ export type { Junked, NotJunked };
 export async function junkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<Junked> {
   const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
-  const { moved, junk } = await withImap(mailbox, accountId, async (client) => {
+  const { moved, junk } = await asDeed(mailbox, { accountId }, async (client) => {
     const found = await client.findJunk();
     if (!found) {
       throw refused(
@@ -39,7 +39,7 @@ export async function junkThread(mailbox: Mailbox, accountId: number, threadId: 
 export async function notJunkThread(mailbox: Mailbox, accountId: number, threadId: string): Promise<NotJunked> {
   const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
-  const moved = await withImap(mailbox, accountId, (client) =>
+  const moved = await asDeed(mailbox, { accountId }, (client) =>
     moveMessages(mailbox, client, messages.filter(isOthers), 'INBOX'),
   );
   mailbox.store.forgetRuleActions({ accountId, threadId });

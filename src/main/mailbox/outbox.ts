@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { codeOf, type OutboxInvite } from '@veltrane/desktop-core';
 import type { FlushSummary, Retried } from '../../bridge/operations/sending.ts';
-import { OutboxRunner } from '../../send/outbox.ts';
+import { OutboxRunner, type RecoverySummary, type SendRunSummary } from '../../send/outbox.ts';
 import { guessSmtp, SmtpClient, SmtpError } from '../../send/smtp.ts';
 import { refused } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
@@ -13,6 +13,11 @@ import { serversFor } from './providers.ts';
 import { alsoFetch, fetchSent } from './sent.ts';
 
 export type { FlushSummary, Retried };
+
+export interface SentDue {
+  summary: SendRunSummary;
+  recovering: Promise<RecoverySummary>;
+}
 
 export async function openSmtp(mailbox: Mailbox, accountId: number): Promise<SmtpSession> {
   if (mailbox.connectSmtp) return mailbox.connectSmtp(accountId);
@@ -71,34 +76,52 @@ function asSmtpError(failure: unknown): SmtpError {
   return new SmtpError({ code: codeOf(failure) ?? 'ERROR', message: messageOf(failure) });
 }
 
-/**
- * Sends what is due and sees to the copies in Sent, one flush a mailbox at a time: a second one would take the message
- * that the first is just handing over for an interrupted one, and send it again.
- */
-export function flushOutbox(mailbox: Mailbox, accountId: number, options: { now?: number }): Promise<FlushSummary> {
-  return mailbox.flushes.run(accountId, async () => {
-    const runner = new OutboxRunner({
-      store: mailbox.store,
-      openSmtp: (id) => openSmtp(mailbox, id),
-      openImap: (id) => openImap(mailbox, id),
-      log: mailbox.log,
-      onGaveUp: (invite) => mailbox.onAbandoned?.(invite),
-      onSentCreated: (folder) => alsoFetch(mailbox, accountId, folder),
-    });
-    const recovered = await runner.recover(accountId, options);
-    const summary = await runner.run(accountId, options);
-    const filed = await runner.file(accountId, options);
+const runnerFor = (mailbox: Mailbox, accountId: number): OutboxRunner =>
+  new OutboxRunner({
+    store: mailbox.store,
+    openSmtp: (id) => openSmtp(mailbox, id),
+    openImap: (id) => openImap(mailbox, id),
+    log: mailbox.log,
+    onGaveUp: (invite) => mailbox.onAbandoned?.(invite),
+    onSentCreated: (folder) => alsoFetch(mailbox, accountId, folder),
+  });
+
+/** Sends what is due and sees to the copies in Sent. */
+export async function flushOutbox(
+  mailbox: Mailbox,
+  accountId: number,
+  options: { now?: number },
+): Promise<FlushSummary> {
+  const { summary, recovering } = await sendDue(mailbox, accountId, options);
+  const recovered = await recovering;
+  await mailbox.filings.run(accountId, async () => {
+    const filed = await runnerFor(mailbox, accountId).file(accountId, options);
     if (filed) fetchSent(mailbox, accountId, filed);
-    return { ...summary, recovered };
+  });
+  return { ...summary, recovered };
+}
+
+/**
+ * One run a mailbox at a time: a second one would take the message that the first is just handing over for an interrupted
+ * one, and send it again. Nothing in it waits for the server that mail is read from.
+ */
+function sendDue(mailbox: Mailbox, accountId: number, options: { now?: number }): Promise<SentDue> {
+  return mailbox.flushes.run(accountId, async () => {
+    const runner = runnerFor(mailbox, accountId);
+    // Notes at once what was interrupted, before anything new is on its way, and then asks the server.
+    const recovering = mailbox.recoveries.run(accountId, () => runner.recover(accountId, options));
+    recovering.catch(() => {});
+    return { summary: await runner.run(accountId, options), recovering };
   });
 }
 
 /** Long enough for a small message, short enough for whoever pressed a button. The flush itself goes on. */
 const PATIENCE_MS = 5000;
 
-async function flushNow(mailbox: Mailbox, accountId: number): Promise<FlushSummary | null> {
-  const patience = pause(PATIENCE_MS, null, { ref: false });
-  return Promise.race([flushOutbox(mailbox, accountId, {}).catch(() => null), patience]);
+async function flushNow(mailbox: Mailbox, accountId: number): Promise<SendRunSummary | null> {
+  flushOutbox(mailbox, accountId, {}).catch((failure) => mailbox.log(`could not send: ${messageOf(failure)}`));
+  const sent = sendDue(mailbox, accountId, {}).then(({ summary }) => summary);
+  return Promise.race([sent.catch(() => null), pause(PATIENCE_MS, null, { ref: false })]);
 }
 
 export function cancelSend(

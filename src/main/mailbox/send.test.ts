@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { OutboxInvite } from '@veltrane/desktop-core';
 import { sendingMailbox } from '../../../test/support/mailbox.ts';
 import { composedMessage } from '../../bridge/operations/drafts.ts';
@@ -250,4 +251,44 @@ test('a key that ended early costs nothing, an ended sign-in gives the message u
     state: 'queued',
     last_error: 'We do not have a saved password for this mailbox. Please add it again.',
   });
+});
+
+test('what waits goes once its cause is mended, but for what the server itself put off', async (t) => {
+  const { mailbox, smtp, states } = await setUp(t, { host: 'imap.example.org' });
+  const queue = (subject: string) => mailbox.send(1, { to: 'b@x.test', text: '', subject, undoMs: 0 });
+  const isSoon = () => mailbox.outbox(1).map(({ send_after }) => send_after <= Date.now());
+  const works = mailbox.connectSmtp;
+  const offline = Object.assign(new Error('No network.'), { code: 'ENETUNREACH' });
+  await queue('without a network');
+  mailbox.connectSmtp = () => Promise.reject(offline);
+  await mailbox.flushOutbox(1);
+  mailbox.connectSmtp = works;
+  smtp.react = ({ at }) => (at === 'recipient' ? '451 4.7.1 Greylisted' : undefined);
+  await queue('put off');
+  await mailbox.flushOutbox(1);
+  await mailbox.send(1, { to: 'b@x.test', text: '', sendAt: Date.now() + HOUR_MS });
+  smtp.react = () => undefined;
+  assert.deepEqual(isSoon(), [false, false, false]);
+
+  const gone = async (count: number) => {
+    while (smtp.messages.length < count) await pause(10);
+    await mailbox.flushOutbox(1);
+  };
+  await mailbox.sync(1);
+  await gone(1);
+  assert.deepEqual(states(), ['sent', 'queued', 'queued']);
+  await mailbox.changePassword(1, 'new');
+  await gone(2);
+  assert.deepEqual(states(), ['sent', 'sent', 'queued']);
+});
+
+test('a message goes while the copy of the one before waits for a server that hangs', async (t) => {
+  const { mailbox, smtp, imap } = await setUp(t);
+  imap.when(/^(LOGIN|AUTHENTICATE)/, { delayMs: 60_000 });
+  for (const count of [1, 2]) {
+    await mailbox.send(1, { to: 'b@x.test', text: '', undoMs: 0 });
+    mailbox.flushOutbox(1).catch(() => {});
+    while (smtp.messages.length < count) await pause(10);
+  }
+  assert.equal(imap.commands.filter((command) => /^(LOGIN|AUTHENTICATE)/.test(command)).length, 1);
 });

@@ -6,6 +6,7 @@ import { configOf, requireAccount, saveConfig } from './config.ts';
 import { connectWithKey, proveInbox, providerServer } from './connect.ts';
 import type { Mailbox } from './index.ts';
 import { keepCredential, keysOf, NOT_READY, type ProviderName } from './keys.ts';
+import { signInMended } from './mended.ts';
 import { PERSONAL_MICROSOFT, serversFor } from './providers.ts';
 
 // Adding and mending mailboxes that sign in on Google's or Microsoft's own page. Nothing is stored before the new key
@@ -44,7 +45,9 @@ export async function signInAgain(mailbox: Mailbox, accountId: number): Promise<
     // Read again: the settings may have been changed while the page was open.
     saveConfig(mailbox, accountId, { ...configOf(mailbox, accountId), msTenant: grant.tenant });
   }
-  return { id: accountId, email, ...keepGrant(mailbox, accountId, provider, grant) };
+  const kept = keepGrant(mailbox, accountId, provider, grant);
+  signInMended(mailbox, accountId);
+  return { id: accountId, email, ...kept };
 }
 
 const isCompany = (email: string): boolean => !PERSONAL_MICROSOFT.test(email);

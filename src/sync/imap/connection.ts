@@ -44,6 +44,7 @@ const GREETING_MS = 15_000;
 const CONNECTION_MS = 20_000;
 /** Nobody waits longer for a server to say goodbye. */
 const GOODBYE_MS = 5_000;
+const SIGN_OF_LIFE_MS = 5_000;
 
 /** The signed-in connection and the folder it has open. The credential lives in the library's connection alone. */
 export class Connection {
@@ -110,6 +111,28 @@ export class Connection {
     const goodbye = this.#library.logout().catch(() => {});
     await Promise.race([goodbye, pause(GOODBYE_MS, undefined, { ref: false })]);
     this.#library.close();
+  }
+
+  async revive({ asks }: { asks: boolean }): Promise<boolean> {
+    this.current = null;
+    const answers = async (): Promise<boolean> => {
+      const answered = this.#library.noop().then(
+        () => true,
+        () => false,
+      );
+      return Promise.race([answered, pause(SIGN_OF_LIFE_MS, false, { ref: false })]);
+    };
+    if (asks && !(await answers())) return false;
+    return this.connected && this.#library.usable;
+  }
+
+  /**
+   * Many servers neither count, rename nor delete a folder rightly while it is open. Closing it could remove what another
+   * program marked as deleted, so another one is opened in its place.
+   */
+  async leaveFolder(): Promise<void> {
+    await this.connect();
+    if (this.#library.mailbox) await this.openToRead('INBOX');
   }
 
   async openFolder(folder: string): Promise<OpenedFolder> {

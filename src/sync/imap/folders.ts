@@ -94,7 +94,7 @@ export async function createFolder(connection: Connection, name: string): Promis
 }
 
 export async function renameFolder(connection: Connection, from: string, name: string): Promise<string> {
-  await connection.connect();
+  await connection.leaveFolder();
   const to = connection.ownPath(name);
   const failed: Wording = ['RENAME_FAILED', `Your mail server would not rename ${from}.`];
   await connection.demand(failed, failed, (library) => library.mailboxRename(from, to));
@@ -106,6 +106,7 @@ export async function folderStatus(connection: Connection, folder: string): Prom
     'STATUS_FAILED',
     `Could not ask your mail server what is in "${folder}", so nothing was changed.`,
   ];
+  await connection.leaveFolder();
   const { messages } = await connection.demand(failed, failed, (library) => library.status(folder, { messages: true }));
   // Folders that count nothing are deleted: a count that is missing must not pass for zero.
   if (messages === undefined) throw refused(...failed);
@@ -117,6 +118,7 @@ export async function deleteFolder(connection: Connection, folder: string): Prom
     'DELETE_FAILED',
     `Your mail server would not delete ${folder}. Some folders — the inbox, and often Sent and Trash — cannot be removed.`,
   ];
+  await connection.leaveFolder();
   await connection.demand(failed, failed, (library) => library.mailboxDelete(folder));
   return true;
 }

@@ -296,6 +296,7 @@ export class Store {
   noteHandedOver = of(this, outbox.noteHandedOver);
   markSent = of(this, outbox.markSent);
   markSendFailed = of(this, outbox.markSendFailed);
+  sendWaitingNow = of(this, outbox.sendWaitingNow);
   markSendUnknown = of(this, outbox.markSendUnknown);
   requeueInterrupted = of(this, outbox.requeueInterrupted);
   sentCopiesDue = of(this, sentCopies.sentCopiesDue);

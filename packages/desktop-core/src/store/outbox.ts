@@ -183,7 +183,7 @@ export function markSent(store: Store, a: { id: number; note?: string | null }):
 
 export function markSendFailed(
   store: Store,
-  a: { id: number; error: string; retry: boolean; now?: Ms | null; backoffMs?: number },
+  a: { id: number; error: string; retry: boolean; byServer?: boolean; now?: Ms | null; backoffMs?: number },
 ): void {
   if (!a.retry) {
     store.sql("UPDATE outbox SET state = 'failed', last_error = ? WHERE id = ? AND state <> 'sent'").run(a.error, a.id);
@@ -192,10 +192,31 @@ export function markSendFailed(
   store
     .sql(
       `UPDATE outbox SET state = 'queued', last_error = @error, attempts = attempts + 1, waits_since = @now,
+         put_off = @putOff,
          send_after = @now + COALESCE(@backoff, MIN(${MINUTE_MS} << MIN(attempts, 10), ${LONGEST_RETRY_MS}))
        WHERE id = @id AND state <> 'sent'`,
     )
-    .run({ id: a.id, error: a.error, now: a.now ?? Date.now(), backoff: a.backoffMs ?? null });
+    .run({
+      id: a.id,
+      error: a.error,
+      now: a.now ?? Date.now(),
+      backoff: a.backoffMs ?? null,
+      putOff: a.byServer ? 1 : 0,
+    });
+}
+
+/**
+ * What was tried and is still queued waits no longer. What the server itself put off does, unless `evenPutOff`. Answers how
+ * many that are.
+ */
+export function sendWaitingNow(store: Store, a: { accountId: number; evenPutOff: boolean }): number {
+  const { changes } = store
+    .sql(
+      `UPDATE outbox SET send_after = @now, waits_since = @now
+       WHERE account_id = @accountId AND state = 'queued' AND send_after > @now AND attempts > 0 AND put_off <= @putOff`,
+    )
+    .run({ accountId: a.accountId, now: Date.now(), putOff: a.evenPutOff ? 1 : 0 });
+  return changes;
 }
 
 export function markSendUnknown(store: Store, a: { id: number }): void {

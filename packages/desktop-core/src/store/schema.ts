@@ -476,6 +476,12 @@ const OUTBOX_DUE = `
   CREATE INDEX outbox_due ON outbox (account_id, state, send_after, waits_since);
 `;
 
+/** The last try reached the server, and it wants a pause. */
+const PUT_OFF_BY_SERVER = 'ALTER TABLE outbox ADD COLUMN put_off INTEGER NOT NULL DEFAULT 0';
+
+/** A draft names the files that were too large to be kept with it. */
+const FILES_MISSED = 'ALTER TABLE draft_attachments ADD COLUMN is_missing INTEGER NOT NULL DEFAULT 0';
+
 /**
  * Every invitation to a meeting, oldest first: whom it went to, and from which address of which mailbox. It stands with the
  * meeting, since the outbox forgets what a removed mailbox has sent.
@@ -512,6 +518,7 @@ const MIGRATIONS: Migration[] = [
   OUTBOX_DUE,
   SENT_INVITATIONS,
 ];
+  PUT_OFF_BY_SERVER,
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
 export const MAILBOX_TABLES: readonly string[] = [

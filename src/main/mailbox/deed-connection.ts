@@ -1,0 +1,155 @@
+import type { ImapSession } from '../../sync/imap.ts';
+import { messageOf } from '../log.ts';
+import { openImap } from './connect.ts';
+import type { Mailbox } from './index.ts';
+
+/** Providers limit how often a mailbox may sign in: the next of several deeds finds the connection of the last. */
+const KEPT_MS = 10_000;
+/** After this long the other end may have gone. */
+const PAUSE_MS = 1000;
+
+interface Kept {
+  client: ImapSession;
+  /** Checks replace it, and then mean their own server. */
+  openedBy: Mailbox['connect'];
+  since: number;
+  lapse: NodeJS.Timeout;
+}
+
+type Work<Answer> = (client: ImapSession) => Promise<Answer>;
+
+/** When the person asked for it; null is now. */
+export type PressedAt = number | null;
+
+interface Asked {
+  accountId: number;
+  pressedAt?: PressedAt;
+}
+
+/** What a person does with the mail of one mailbox, on its server: one deed at a time, in the order of the presses. */
+class Deeds {
+  #last: Promise<unknown> = Promise.resolve();
+  #kept: Kept | null = null;
+  /** Counts how often every connection so far became useless. */
+  #ended = 0;
+  #silence: { at: number; failure: unknown } | null = null;
+  readonly #mailbox: Mailbox;
+  readonly #accountId: number;
+
+  constructor(mailbox: Mailbox, accountId: number) {
+    this.#mailbox = mailbox;
+    this.#accountId = accountId;
+  }
+
+  run<Answer>(work: Work<Answer>, pressedAt: number): Promise<Answer> {
+    const turn = this.#last.then(() => this.#do(work, pressedAt));
+    this.#last = turn.catch(() => {});
+    return turn;
+  }
+
+  /** Nobody waits for the goodbye. A deed that is under way is still done. */
+  hangUp(): void {
+    this.#ended += 1;
+    this.#take()
+      ?.client.close()
+      .catch(() => {});
+  }
+
+  async #do<Answer>(work: Work<Answer>, pressedAt: number): Promise<Answer> {
+    this.#refuseAfterSilence(pressedAt);
+    const { connect } = this.#mailbox;
+    const ended = this.#ended;
+    const client = (await this.#keptFor(connect)) ?? (await this.#open());
+    try {
+      return await work(client);
+    } catch (failure) {
+      if (client.lastSocketError === 'ETIMEOUT') this.#fellSilent(failure);
+      throw failure;
+    } finally {
+      if (ended === this.#ended && client.revive) this.#keep(client, connect);
+      else client.close().catch(() => {});
+    }
+  }
+
+  async #open(): Promise<ImapSession> {
+    try {
+      return await openImap(this.#mailbox, this.#accountId);
+    } catch (failure) {
+      this.#fellSilent(failure);
+      throw failure;
+    }
+  }
+
+  /** One press can mean hundreds of conversations, each of which would wait for a minute. */
+  #refuseAfterSilence(pressedAt: number): void {
+    const silence = this.#silence;
+    // A moment in the future was noted before the clock was set back.
+    if (silence && pressedAt < silence.at && silence.at <= Date.now()) throw silence.failure;
+  }
+
+  #fellSilent(failure: unknown): void {
+    this.#silence = { at: Date.now(), failure };
+  }
+
+  #keep(client: ImapSession, openedBy: Mailbox['connect']): void {
+    const lapse = setTimeout(() => this.hangUp(), KEPT_MS).unref();
+    this.#kept = { client, openedBy, since: performance.now(), lapse };
+  }
+
+  #take(): Kept | null {
+    const kept = this.#kept;
+    this.#kept = null;
+    if (kept) clearTimeout(kept.lapse);
+    return kept;
+  }
+
+  async #keptFor(connect: Mailbox['connect']): Promise<ImapSession | null> {
+    const kept = this.#take();
+    if (!kept) return null;
+    const { client, openedBy, since } = kept;
+    const isLongAgo = performance.now() - since > PAUSE_MS;
+    if (openedBy === connect && (await client.revive?.({ asks: isLongAgo }))) return client;
+    client.close().catch(() => {});
+    return null;
+  }
+}
+
+/** The line of deeds of every mailbox, and the connection that each keeps for a moment. */
+export class DeedConnections {
+  readonly #deeds = new Map<number, Deeds>();
+  readonly #mailbox: Mailbox;
+
+  constructor(mailbox: Mailbox) {
+    this.#mailbox = mailbox;
+  }
+
+  of(accountId: number): Deeds {
+    const deeds = this.#deeds.get(accountId) ?? new Deeds(this.#mailbox, accountId);
+    this.#deeds.set(accountId, deeds);
+    return deeds;
+  }
+
+  /** Of one mailbox, or of all. */
+  hangUp(accountId?: number): void {
+    for (const [id, deeds] of this.#deeds) if (accountId === undefined || id === accountId) deeds.hangUp();
+  }
+}
+
+/**
+ * Does something on the mailbox's server, after everything that was asked for before. A deed that failed is not repeated
+ * by itself. Never call it within a deed: it would wait for itself.
+ */
+export function asDeed<Answer>(mailbox: Mailbox, { accountId, pressedAt }: Asked, work: Work<Answer>): Promise<Answer> {
+  return mailbox.deeds.of(accountId).run(work, pressedAt ?? Date.now());
+}
+
+/** For a change that stands here already and stays when the server cannot be told. Answers whether it was. */
+export async function tellServer(mailbox: Mailbox, asked: Asked, deed: string, tell: Work<unknown>): Promise<boolean> {
+  try {
+    await asDeed(mailbox, asked, tell);
+    return true;
+  } catch (failure) {
+    mailbox.log(`could not ${deed} on the server: ${messageOf(failure)}`);
+    return false;
+  }
+}
