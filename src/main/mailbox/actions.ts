@@ -6,7 +6,7 @@ import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/li
 import { refused } from '../../sync/refusals.ts';
 import { asDeed, type PressedAt, tellServer } from './deed-connection.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
-import { isOthersFolder } from './folder-use.ts';
+import { binsOf, isOthersFolder, isSetAside } from './folder-use.ts';
 import { isGone, onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
 import { setAccountPref } from './prefs.ts';
@@ -76,11 +76,6 @@ function toMove(mailbox: Mailbox, messages: MessageBrief[], target: string): Mes
   return own.some(({ outbound }) => !outbound) ? own : elsewhere;
 }
 
-export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
-  const found = [await client.findTrash(), await client.findJunk()];
-  return new Set(found.filter((folder) => folder !== null));
-}
-
 export async function deleteThread(
   mailbox: Mailbox,
   accountId: number,
@@ -109,11 +104,15 @@ export async function moveThread(
   accountId: number,
   threadId: string,
   target: string,
-  { pressedAt = null }: { pressedAt?: PressedAt } = {},
+  { pressedAt = null, byRule = false }: { pressedAt?: PressedAt; byRule?: boolean } = {},
 ): Promise<{ moved: number; folder?: string }> {
   const folder = target.trim();
   if (folder === '') throw refused('NO_FOLDER', 'Pick a folder to move it to.');
-  const messages = onServer(mailbox.store.threadMessages({ accountId, threadId }), 'So it cannot be moved.');
+  const whole = mailbox.store.threadMessages({ accountId, threadId });
+  const liesAside = isSetAside(mailbox, accountId);
+  // What the person threw away stays there when a rule files the rest.
+  const wanted = byRule ? whole.filter((message) => !liesAside(message.folder)) : whole;
+  const messages = onServer(wanted, 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
   const moved = await asDeed(mailbox, { accountId, pressedAt }, (client) =>
     moveMessages(mailbox, client, messages, folder),

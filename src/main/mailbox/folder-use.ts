@@ -7,6 +7,7 @@ import {
   type Namespaces,
   ONE_NAMESPACE,
 } from '../../sync/folder-names.ts';
+import type { ImapSession } from '../../sync/imap.ts';
 import type { Mailbox } from './index.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
 
@@ -75,4 +76,10 @@ export function learnFolders(
     if (value !== null && value !== accountPref(mailbox, accountId, name))
       setAccountPref(mailbox, accountId, name, value);
   }
+}
+
+/** The paths that the server itself names Trash and Junk. */
+export async function binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
+  const found = [await client.findTrash(), await client.findJunk()];
+  return new Set(found.filter((folder) => folder !== null));
 }

@@ -3,9 +3,9 @@ import type { ReadPortion } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
-import { binsOf, type FlagsChanged } from './actions.ts';
+import type { FlagsChanged } from './actions.ts';
 import { asDeed, tellServer } from './deed-connection.ts';
-import { folderKind } from './folder-use.ts';
+import { binsOf, folderKind } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
 

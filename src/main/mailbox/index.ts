@@ -263,7 +263,7 @@ export class Mailbox {
   leaveList = of(this, actions.leaveList);
   /** The paths the server names Trash and Junk. */
   static binsOf(client: Pick<ImapSession, 'findTrash' | 'findJunk'>): Promise<Set<string>> {
-    return actions.binsOf(client);
+    return folderUse.binsOf(client);
   }
   junkThread = of(this, junk.junkThread);
     pressedAt: PressedAt = null,
