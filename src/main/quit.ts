@@ -45,13 +45,13 @@ export function leave(event: { preventDefault(): void }): void {
   frame.printPreviews?.discardOpen();
   frame.hello?.stop();
   frame.subscriptions?.stop();
+  frame.mailbox?.deeds.hangUp();
   const timers = [
     frame.outboxTimer,
     frame.firstFetch,
     frame.syncTimer,
     frame.remindTimer,
     frame.lookTimer,
-  frame.mailbox?.deeds.hangUp();
     frame.dueTimer,
   ];
   for (const timer of timers) if (timer) clearInterval(timer);

@@ -149,8 +149,8 @@ export async function updateServers(
   // What no form can say.
   const { auth, msTenant } = configOf(mailbox, accountId);
   saveConfig(mailbox, accountId, { ...config, ...(auth && { auth }), ...(msTenant && { msTenant }) });
-  return {
   signInMended(mailbox, accountId);
+  return {
     id: accountId,
     email,
     host: config.host,

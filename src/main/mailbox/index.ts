@@ -256,6 +256,7 @@ export class Mailbox {
     accountId: number,
     threadId: string,
     starred = true,
+    pressedAt: PressedAt = null,
   ): Promise<{ changed: boolean; starred: boolean; server: boolean }> {
     return actions.setStarred(this, accountId, threadId, starred, pressedAt);
   }
@@ -266,7 +267,6 @@ export class Mailbox {
     return folderUse.binsOf(client);
   }
   junkThread = of(this, junk.junkThread);
-    pressedAt: PressedAt = null,
   notJunkThread = of(this, junk.notJunkThread);
 
   // Folders
