@@ -517,8 +517,8 @@ const MIGRATIONS: Migration[] = [
   WAITS_IN_THE_OUTBOX,
   OUTBOX_DUE,
   SENT_INVITATIONS,
-];
   PUT_OFF_BY_SERVER,
+];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
 export const MAILBOX_TABLES: readonly string[] = [
