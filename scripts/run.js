@@ -24,8 +24,8 @@ const FONTS = ['fonts-dejavu-core', 'fonts-noto-color-emoji'];
 /** A fetch then takes 230 MB of memory instead of 315, at the same speed. `test/support/program.ts` starts it alike. */
 const SMALL = '--max-semi-space-size=4';
 
-/** A test that hangs fails after three minutes. */
-const IN_TIME = '--test-timeout=180000';
+/** A test that hangs fails after ten minutes: on a busy machine a whole-program test can take more than three. */
+const IN_TIME = '--test-timeout=600000';
 /** What a test left open can hold up its whole stage, which then fails after thirty: a busy machine is slow, not wrong. */
 const STAGE_MS = 1_800_000;
 
