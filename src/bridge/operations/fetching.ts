@@ -7,25 +7,29 @@ interface AfterFetch {
   stillOwed: 0 | 1;
 }
 
-/** Without `skipped` unless the mailbox was busy. What describes a window describes the inbox's. */
+/** What describes the window describes the inbox's. */
+export interface FetchedWindow {
+  fetched: number;
+  /** Nothing is missing in the window; older mail may be. */
+  complete: boolean;
+  window: number;
+  /** There is mail below the window. */
+  older: boolean;
+  /** Messages without a body, those included that are no longer asked for. */
+  refillLeft: number;
+  refillGivenUp: number;
+}
+
+/** Without `skipped` unless the mailbox was busy. */
 export type SyncOutcome = AfterFetch &
   (
     | { skipped: true; reason: string; fetched?: undefined }
-    | {
+    | (FetchedWindow & {
         skipped?: undefined;
         ok: true;
-        fetched: number;
-        /** Nothing is missing in the window; older mail may be. */
-        complete: boolean;
-        window: number;
-        /** There is mail below the window. */
-        older: boolean;
-        /** Messages without a body, those included that are no longer asked for. */
-        refillLeft: number;
-        refillGivenUp: number;
         rulesApplied: number;
         rulesByRule: Record<string, number>;
-      }
+      })
   );
 
 export interface ServerSearchResult {

@@ -1,3 +1,4 @@
+import type { FetchedWindow } from './fetching.ts';
 import type { Identity } from './identities.ts';
 import { number, numberOr, record, type Shape, type ShapesOf, text, trimmedText, wordOf } from './shapes.ts';
 
@@ -19,6 +20,8 @@ export interface MailboxRecord {
   /** The credential goes when the program closes. */
   passwordSessionOnly: boolean;
   messages: number;
+  /** How mail was last fetched in this run, by whomever; null when it was not yet. */
+  lastFetch: (FetchedWindow & { at: number }) | null;
   identities: Identity[];
 }
 

@@ -51,6 +51,7 @@ function recordOf(mailbox: Mailbox, { id, email }: Account): MailboxRecord {
     signIn: config.auth ?? null,
     passwordSessionOnly: mailbox.sessionOnly.has(id),
     messages: Number(mailbox.store.sql('SELECT COUNT(*) FROM messages WHERE account_id = ?').pluck().get(id)),
+    lastFetch: mailbox.lastFetches.get(id) ?? null,
     identities: mailbox.identities(id),
   };
 }

@@ -92,6 +92,11 @@ export class Mailbox {
   /** Set while stored messages are being judged for attachments. */
   attachmentCheck: NodeJS.Timeout | null = null;
   /** Credentials that this computer could not seal. They are written nowhere and go with the process. */
+  readonly lastFetches = new Map<number, NonNullable<accounts.MailboxRecord['lastFetch']>>();
+  /** Folders that mail was moved into and that were not fetched since. */
+  readonly movedInto = new Map<number, Set<string>>();
+  readonly syncsAfterMove = new OneAtATime<fetching.SyncOutcome>();
+  readonly fetchesOfMoved = new OneAtATime<void>();
   readonly sessionOnly = new Map<number, string>();
   readonly microsoftKeys: AccessKeys;
   readonly googleKeys: AccessKeys;

@@ -1,5 +1,5 @@
 import type { AiAnswer } from '../../bridge/operations/ai.ts';
-import { make, textButton } from '../kit/elements.ts';
+import { make, onPress, textButton } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { aiReportButton } from './report.ts';
 
@@ -28,7 +28,7 @@ export function aiCard(title: string, onClose?: () => void): AnswerCard {
   const element = make('section', 'ai-answer', make('header', 'card-head', make('h3', '', title), close), words);
   element.dataset.kind = title;
   element.ariaLabel = title;
-  close.addEventListener('click', () => {
+  onPress(close, () => {
     element.remove();
     onClose?.();
   });

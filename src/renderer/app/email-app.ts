@@ -1,5 +1,5 @@
 import { call } from '../kit/call.ts';
-import { $ } from '../kit/elements.ts';
+import { $, onPress } from '../kit/elements.ts';
 import { noteAboveList } from '../kit/notices.ts';
 
 /** Offers to open email links here, when the main process says so: it knows whether there is anything to choose. */
@@ -19,8 +19,8 @@ function neverAskEmailApp(): void {
   call(vtr.neverAskEmailApp()).catch(() => {});
 }
 
-$('email-app-choose').addEventListener('click', chooseEmailApp);
-$('email-app-never').addEventListener('click', neverAskEmailApp);
+onPress($('email-app-choose'), chooseEmailApp);
+onPress($('email-app-never'), neverAskEmailApp);
 // A choice made in the system's settings takes the question away.
 addEventListener('focus', () => {
   if (!$('email-app-ask').hidden) void askToBeTheEmailApp();

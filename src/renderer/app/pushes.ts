@@ -7,11 +7,12 @@ import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
 import { noteStore } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
-import { COULD_NOT, syncNow } from './fetching/get-mail.ts';
+import { fetchingStopped } from './fetching/get-mail.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
 import { paintRail } from './rail/rail.ts';
+import { redrawMail } from './redraw.ts';
 import { accountId, accounts, setView, unified } from './state.ts';
 import { switchAccount } from './switch-mailbox.ts';
 
@@ -35,10 +36,10 @@ export function listenForPushes(started: Promise<void>): void {
   vtr.onShowCourt(({ accountId }) => void started.then(() => showCourt(accountId)));
   vtr.onShowMeeting((meeting) => void started.then(() => showMeeting(meeting)));
   vtr.onMailArrived(({ fetched }) => {
-    refreshList().catch(() => {});
+    void redrawMail();
     if (fetched > 0) said('New mail arrived.');
   });
-  vtr.onFetchTrouble((why) => wentWrong(COULD_NOT, why, syncNow));
+  vtr.onFetchTrouble(fetchingStopped);
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
   );

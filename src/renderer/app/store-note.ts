@@ -1,4 +1,4 @@
-import { $ } from '../kit/elements.ts';
+import { $, onPress } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref, savePref } from '../kit/preferences.ts';
 
@@ -9,7 +9,7 @@ export async function showStoreNote(): Promise<void> {
   $('store-note').hidden = text === '';
 }
 
-$('store-note-read').addEventListener('click', () => {
+onPress($('store-note-read'), () => {
   $('store-note').hidden = true;
   savePref('store_note', '');
 });

@@ -3,7 +3,10 @@ const TYPING_PAUSE_MS = 1000;
 
 let lastTyped = Number.NEGATIVE_INFINITY;
 
-/** A message is about to open, or has just been sent by a key: the next letters are meant for it. */
+/**
+ * The next letters are meant as words: a message is about to open or was just sent by a key, a search was begun, a key that
+ * answers was refused, or a letter was typed that means nothing here.
+ */
 export function typingBegins(): void {
   lastTyped = performance.now();
 }

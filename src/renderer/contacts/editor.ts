@@ -1,6 +1,6 @@
 import { call, why } from '../kit/call.ts';
 import { lockCard, whileLocked } from '../kit/cards.ts';
-import { $, iconButton, make } from '../kit/elements.ts';
+import { $, iconButton, make, onPress } from '../kit/elements.ts';
 import { inTwoPresses } from '../kit/second-press.ts';
 import { refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
@@ -76,7 +76,7 @@ function fieldRow(field: (typeof people.fields)[number]): HTMLElement {
     field.value = value.value;
   });
   const remove = iconButton('close', 'Remove this', { cls: 'btn btn-sm btn-quiet', iconOnly: true });
-  remove.addEventListener('click', () => {
+  onPress(remove, () => {
     people.fields = people.fields.filter((other) => other !== field);
     paintFields();
   });

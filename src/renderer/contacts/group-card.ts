@@ -1,6 +1,6 @@
 import type { ContactGroup, GroupMember } from '../../bridge/operations/address-book.ts';
 import { call, why } from '../kit/call.ts';
-import { $, make, oneAtATime, textButton } from '../kit/elements.ts';
+import { $, make, oneAtATime, onPress, textButton } from '../kit/elements.ts';
 import { inTwoPresses } from '../kit/second-press.ts';
 import { counted } from '../kit/words.ts';
 import { refreshPeople } from './list.ts';
@@ -60,7 +60,7 @@ function outOfReach(members: GroupMember[]): HTMLElement[] {
 function memberLine(groupId: number, { id, name, address }: GroupMember): HTMLElement {
   const out = textButton('Take out');
   out.ariaLabel = `Take ${name} out`;
-  out.addEventListener('click', async () => {
+  onPress(out, async () => {
     out.disabled = true;
     await call(vtr.removeFromGroup(groupId, id)).catch((failure) =>
       tellPeople(why(failure, 'They could not be taken out.')),

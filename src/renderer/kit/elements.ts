@@ -75,11 +75,34 @@ export function relabel(button: HTMLElement, words: string): void {
   (button.querySelector('span') ?? button).textContent = words;
 }
 
-/** For a button that may ask first: the second click of a double click is no answer to what nobody has read yet. */
+/**
+ * For a button that may ask first, or whose deed takes its own row or line away: the second click of a double click is no
+ * answer to what nobody has read yet, and meets whatever has moved up. What is pressed again and again, such as an arrow
+ * or a switch, hears every click.
+ */
 export function onPress(button: HTMLElement, press: () => unknown): void {
   button.addEventListener('click', ({ detail }) => {
     if (detail < 2) press();
   });
+}
+
+const drawnLooks = new WeakMap<Element, string>();
+
+/** Fills an element only when it is to look otherwise: somebody may be reading, selecting or pressing what is in it. */
+export function fillIfChanged(element: Element, look: unknown, fill: () => unknown): void {
+  const looks = JSON.stringify(look);
+  if (drawnLooks.get(element) === looks) return;
+  drawnLooks.set(element, looks);
+  fill();
+}
+
+/** Puts these one after the other, from `place` on. What stands where it belongs is not touched. */
+export function putInOrder(parent: Element, elements: Element[], place: Element | null): void {
+  let next = place;
+  for (const element of elements) {
+    if (element === next) next = next.nextElementSibling;
+    else parent.insertBefore(element, next);
+  }
 }
 
 /** A press starts nothing while the last one is still at work. */

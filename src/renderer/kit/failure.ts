@@ -1,6 +1,6 @@
 import { VTR_BRIEF } from './brief.ts';
 import { messageOf } from './call.ts';
-import { $ } from './elements.ts';
+import { $, onPress } from './elements.ts';
 
 // The failure alert above the list: it stays until something succeeds or the person hides it.
 
@@ -29,6 +29,11 @@ export function nothingWrong(): void {
   for (const listener of goneListeners) listener();
 }
 
+/** Takes back what no longer holds, and nothing that went wrong since. */
+export function notWrongAnyMore(what: string): void {
+  if (!$('sync-alert').hidden && $('sync-alert-text').textContent === what) nothingWrong();
+}
+
 const goneListeners: (() => void)[] = [];
 
 /** For what is still wrong then, and has no other place to say so. */
@@ -43,8 +48,8 @@ export async function attempt(deed: () => unknown): Promise<void> {
   }
 }
 
-$('sync-alert-hide').addEventListener('click', nothingWrong);
-$('sync-alert-retry').addEventListener('click', () => {
+onPress($('sync-alert-hide'), nothingWrong);
+onPress($('sync-alert-retry'), () => {
   const again = tryTheFailedThingAgain;
   nothingWrong();
   again?.();

@@ -1,5 +1,5 @@
 import { VTR_BRIEF } from './brief.ts';
-import { $, make } from './elements.ts';
+import { $, fillIfChanged, make } from './elements.ts';
 
 /** A passing confirmation, in the status line at the rail's foot. The next one replaces it. */
 export function said(message: string): void {
@@ -18,14 +18,17 @@ export function sayShort(element: Element | null, text: unknown, line: string | 
   VTR_BRIEF.into(element, text, line);
 }
 
-/** One fact about the list on screen, above its rows. Drawing the rows takes it away, so it comes after them. */
+/** One fact, above the rows of the list on screen. It goes with the list. */
 export function noteAboveList(text: string | null): void {
   const list = $('list');
-  list.querySelector(':scope > .list-note')?.remove();
-  if (!text) return;
-  const note = make('p', 'fine list-note');
-  sayShort(note, text);
-  list.prepend(note);
+  const standing = list.querySelector(':scope > .list-note');
+  if (!text) {
+    standing?.remove();
+    return;
+  }
+  const note = standing ?? make('p', 'fine list-note');
+  fillIfChanged(note, text, () => sayShort(note, text));
+  if (!standing) list.prepend(note);
 }
 
 /** Puts a line of another kind above the rows, under the note if there is one. */

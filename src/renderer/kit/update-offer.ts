@@ -1,5 +1,5 @@
 import type { UpdateStep } from '../../bridge/operations/updates.ts';
-import { $ } from './elements.ts';
+import { $, onPress } from './elements.ts';
 import { noteAboveList, sayShort } from './notices.ts';
 
 // The line above the list that speaks about new versions. The page only ever says that "Install it" was pressed: what is
@@ -77,8 +77,8 @@ export async function installUpdate(line: HTMLElement): Promise<void> {
   if (started !== null) sayShort(line, `Installing version ${started}. Mail will open again by itself.`);
 }
 
-$('update-install').addEventListener('click', () => installUpdate($('update-ask-text')));
-$('update-later').addEventListener('click', () => {
+onPress($('update-install'), () => installUpdate($('update-ask-text')));
+onPress($('update-later'), () => {
   updateLaterFor = $('update-ask').dataset.version ?? null;
   $('update-ask').hidden = true;
 });

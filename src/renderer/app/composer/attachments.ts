@@ -1,6 +1,6 @@
 import type { AttachmentChip } from '../../../bridge/operations/drafts.ts';
 import { call } from '../../kit/call.ts';
-import { $, icon, make } from '../../kit/elements.ts';
+import { $, icon, make, onPress } from '../../kit/elements.ts';
 import { attempt } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { counted, MEGABYTE, niceSize } from '../../kit/words.ts';
@@ -53,7 +53,7 @@ function chipOf(file: AttachmentChip): HTMLElement {
   remove.type = 'button';
   remove.title = `Remove ${file.name}`;
   remove.ariaLabel = remove.title;
-  remove.addEventListener('click', () => {
+  onPress(remove, () => {
     if (!writing) return;
     writing.attached = writing.attached.filter(({ id }) => id !== file.id);
     forget(file);

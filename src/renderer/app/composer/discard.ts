@@ -59,4 +59,4 @@ async function putDraftBack(): Promise<void> {
 }
 
 onPress($('composer-discard'), discardDraft);
-$('draft-undo').addEventListener('click', putDraftBack);
+onPress($('draft-undo'), putDraftBack);

@@ -1,6 +1,6 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { fmtDate, shortTime } from '../../kit/words.ts';
@@ -49,7 +49,7 @@ function outboxRow(entry: OutboxRow): HTMLElement {
 
   const buttons = deedsFor(entry).map(([label, deed]) => {
     const button = textButton(label);
-    button.addEventListener('click', async () => {
+    onPress(button, async () => {
       for (const each of buttons) each.disabled = true;
       const refusal = await deed().catch(messageOf);
       if (refusal !== null) when.textContent = refusal;
@@ -109,7 +109,8 @@ export function closeOutbox(): void {
 $('outbox-close').addEventListener('click', closeOutbox);
 
 $('outbox-line').addEventListener('click', (event) => {
-  if (event.target instanceof Element && event.target.closest('.outbox-dismiss, summary')) return;
+  // A double click on one of its buttons can end on the line.
+  if (event.detail > 1 || (event.target instanceof Element && event.target.closest('.outbox-dismiss, summary'))) return;
   openOutbox().catch(() => {});
 });
 

@@ -1,5 +1,5 @@
 import { call } from '../../kit/call.ts';
-import { $ } from '../../kit/elements.ts';
+import { $, onPress } from '../../kit/elements.ts';
 import { attempt } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { accountId, recovered, setRecovered } from '../state.ts';
@@ -33,14 +33,14 @@ function paintRecovery(): void {
   $('recovery-open').textContent = recovered.length === 1 ? 'Open it' : 'Open that one';
 }
 
-$('recovery-open').addEventListener('click', () => {
+onPress($('recovery-open'), () => {
   const [newest, ...others] = recovered;
   setRecovered(others);
   paintRecovery();
   if (newest) void attempt(() => openDraft(newest.id, recoveredIn));
 });
 
-$('recovery-keep').addEventListener('click', () => {
+onPress($('recovery-keep'), () => {
   const ids = recovered.map(({ id }) => id);
   setRecovered([]);
   paintRecovery();

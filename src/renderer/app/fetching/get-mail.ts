@@ -1,17 +1,31 @@
-import type { SyncOutcome } from '../../../bridge/operations/fetching.ts';
+import type { FetchedWindow, SyncOutcome } from '../../../bridge/operations/fetching.ts';
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
-import { nothingWrong, wentWrong } from '../../kit/failure.ts';
+import { nothingWrong, notWrongAnyMore, wentWrong } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
 import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
-import { accounts, unified } from '../state.ts';
+import { accountId, accounts, unified } from '../state.ts';
 import { paintSyncStatus } from './sync-status.ts';
 
-export const COULD_NOT = 'Could not fetch mail.';
+/** What the status line says as the page opens. */
+const NOT_YET = $('sync-line').textContent;
+const COULD_NOT = 'Could not fetch mail.';
+
+/** Fetches that failed, and what the alert says of each. Without a mailbox: one that nobody asked for. */
+let failures: { mailbox: number | null; what: string; at: number }[] = [];
+
+const noteFailure = (mailbox: number | null, what: string): void =>
+  void failures.push({ mailbox, what, at: Date.now() });
+
+/** Why nothing can be fetched, although nobody asked for it. */
+export function fetchingStopped(why: string): void {
+  noteFailure(null, COULD_NOT);
+  wentWrong(COULD_NOT, why, syncNow);
+}
 
 const getMailButton = (): HTMLButtonElement => $('btn-sync', HTMLButtonElement);
 
@@ -51,43 +65,65 @@ async function fetchOne(mailbox: number): Promise<void> {
 /** One mailbox after the other; a failure never stops those after it. */
 async function fetchEvery(): Promise<void> {
   const outcomes: SyncOutcome[] = [];
-  let failed: { email: string; why: unknown } | null = null;
+  let failed: { what: string; why: unknown } | null = null;
   for (const { id, email } of accounts) {
+    const what = `Could not fetch mail for ${email}.`;
     try {
-      outcomes.push(await fetchInbox(id));
+      outcomes.push(await fetchInbox(id, what));
     } catch (why) {
-      failed ??= { email, why };
+      failed ??= { what, why };
     }
   }
   if (unified()) {
     if (failed) {
       said(COULD_NOT);
-      wentWrong(`Could not fetch mail for ${failed.email}.`, failed.why, syncNow);
+      wentWrong(failed.what, failed.why, syncNow);
     } else {
       nothingWrong();
-      said(sumOf(outcomes));
+      said(sumOf(outcomes.flatMap((outcome) => (outcome.skipped ? [] : [outcome]))));
     }
     await refreshList().catch(() => {});
   }
   void fetchTheRest(accounts.map(({ id }) => id));
 }
 
-function sumOf(outcomes: SyncOutcome[]): string {
-  const fetched = outcomes.flatMap((outcome) => (outcome.skipped ? [] : [outcome]));
+function sumOf(fetched: FetchedWindow[]): string {
   const total = fetched.reduce((sum, outcome) => sum + outcome.fetched, 0);
   if (fetched.some(({ complete }) => !complete)) return `${total} fetched · more still to come`;
   const newest = fetched.some(({ older }) => older) ? ' · newest mail only' : '';
   return `Up to date${newest} · ${total} new`;
 }
 
+function signsInAgain(mailbox: number): void {
+  refusedSaid.delete(mailbox);
+  if (rejectedPassword.delete(mailbox)) paintMailboxAlert();
+}
+
+/** Mail is fetched by itself as well: what was said of it here may have passed. */
+export function followFetches(): void {
+  const isPast = ({ mailbox, at }: (typeof failures)[number]): boolean =>
+    accounts.some(({ id, lastFetch }) => (mailbox ?? id) === id && lastFetch !== null && lastFetch.at > at);
+  for (const { mailbox, what } of failures.filter(isPast)) {
+    notWrongAnyMore(what);
+    if (mailbox !== null) signsInAgain(mailbox);
+  }
+  failures = failures.filter((failure) => !isPast(failure));
+  if (![NOT_YET, COULD_NOT].includes($('sync-line').textContent)) return;
+  const here = accounts.filter(({ id }) => unified() || id === accountId);
+  const fetched = here.flatMap(({ lastFetch }) => lastFetch ?? []);
+  const [only] = fetched;
+  if (unified() && fetched.length === here.length) said(sumOf(fetched));
+  else if (!unified() && only) paintSyncStatus(only);
+}
+
 /** Any answer proves that the sign-in works again, and some refusals that it does not. */
-async function fetchInbox(mailbox: number): Promise<SyncOutcome> {
+async function fetchInbox(mailbox: number, failed = COULD_NOT): Promise<SyncOutcome> {
   try {
     const outcome = await call(vtr.syncNow(mailbox));
-    refusedSaid.delete(mailbox);
-    if (rejectedPassword.delete(mailbox)) paintMailboxAlert();
+    signsInAgain(mailbox);
     return outcome;
   } catch (failure) {
+    noteFailure(mailbox, failed);
     if (passwordRefused(codeOf(failure))) {
       rejectedPassword.add(mailbox);
       refusedSaid.set(mailbox, messageOf(failure));

@@ -17,6 +17,7 @@ import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
 import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
+import { typingBegins } from '../typing-on.ts';
 import { comeToMail, openRef, switchView } from '../views.ts';
 import { openKeySheet } from './key-sheet.ts';
 import { stepMessage } from './list-steps.ts';
@@ -73,6 +74,13 @@ function actOn<Target>(target: Target | null, act: (target: Target) => unknown):
   return target ? act(target) : said('Open a conversation first.');
 }
 
+/** Whoever answers by a key goes on typing, also when there is nothing to answer. */
+function answerOpen(answer: (open: OpenConversation) => unknown): unknown {
+  const open = isMailShown() ? openRef() : null;
+  if (!open) typingBegins();
+  return actOn(open, answer);
+}
+
 /** Only the page knows what covers the screen, so a menu item's key is judged here. A click on the item always acts. */
 function runCommand(command: string): unknown {
   const name = command.replace(/^key:/, '');
@@ -85,7 +93,7 @@ function runCommand(command: string): unknown {
   const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
   if (page) return page();
   if (tidy) return actOn(isMailShown() ? targetThread() : null, tidy);
-  if (answer) return actOn(isMailShown() ? openRef() : null, answer);
+  if (answer) return answerOpen(answer);
 }
 
 export function listenForMenuCommands(): void {

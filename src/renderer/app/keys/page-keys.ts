@@ -93,6 +93,8 @@ function triageKey(event: KeyboardEvent): void {
       ? openMove
       : null
     : TRIAGE_KEYS[key.length === 1 ? key.toLowerCase() : key];
+  // It means nothing here: somebody writes, and an E or an H further on is part of a word.
+  if (!act && !ctrlKey && /^\p{L}$/u.test(key)) typingBegins();
   const row = act && targetThread();
   if (!row) return;
   event.preventDefault();

@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, putInOrder } from '../../kit/elements.ts';
 import { mailboxOnScreen, searchedFor } from '../on-screen.ts';
 import { folder, localView, state } from '../state.ts';
 import { arrangement } from './arrangement.ts';
@@ -15,7 +15,9 @@ interface DrawnRow {
 }
 
 /** Stands above the rows and is looked after by whoever put it there. */
-const KEPT = '.ai-today';
+const KEPT = '.ai-today, .list-note, .server-search';
+/** Of these, what was said of one list alone. */
+const OF_ONE_LIST = ':scope > :is(.list-note, .server-search)';
 
 const drawnRows = new WeakMap<Element, { key: string; about: string; look: string }>();
 let drawnList = '';
@@ -34,6 +36,11 @@ const listOnScreen = (): string =>
     ...arrangement.filters,
   ]);
 
+/** The folder on screen has another name now, and the list is the same. */
+export function keepPlace(): void {
+  drawnList = listOnScreen();
+}
+
 /**
  * Makes the list hold these rows and nothing else, and answers their elements. A row that was there before keeps its
  * element: the pointer, a drag, the keyboard or a press under way can be on it.
@@ -44,6 +51,7 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
   const which = listOnScreen();
   // Before the new rows are there: they would have to be laid out for it, all of them.
   if (which !== drawnList && isScrolled) list.scrollTop = 0;
+  if (which !== drawnList) for (const line of list.querySelectorAll(OF_ONE_LIST)) line.remove();
   drawnList = which;
   const before = new Map<string, HTMLElement>();
   for (const child of [...list.children]) {
@@ -60,11 +68,7 @@ export function drawRows(rows: DrawnRow[]): HTMLElement[] {
     return element;
   });
   for (const gone of before.values()) gone.remove();
-  let place = list.querySelector(`:scope > :not(${KEPT})`);
-  for (const element of elements) {
-    if (element === place) place = place.nextElementSibling;
-    else list.insertBefore(element, place);
-  }
+  putInOrder(list, elements, list.querySelector(`:scope > :not(${KEPT})`));
   if (held) holdAgain(held, elements);
   return elements;
 }

@@ -1,4 +1,4 @@
-import { $, icon, make } from '../../kit/elements.ts';
+import { $, fillIfChanged, icon, make } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 
 /** What stands in place of rows. Null: there are some. */
@@ -6,7 +6,17 @@ export function paintEmpty(text: string | null, iconName = 'inbox'): void {
   const box = $('list-empty');
   box.hidden = text === null;
   if (text === null) return;
-  const words = make('p');
-  sayShort(words, text);
-  box.replaceChildren(icon(iconName), words);
+  fillIfChanged(box, [text, iconName], () => {
+    const words = make('p');
+    sayShort(words, text);
+    box.replaceChildren(icon(iconName), words);
+  });
+}
+
+/** Where to look instead, under those words. */
+export function hintWhereEmpty(hint: string | null): void {
+  const standing = $('list-empty').querySelector(':scope > .fine');
+  if (standing?.textContent === hint) return;
+  standing?.remove();
+  if (hint !== null) $('list-empty').append(make('p', 'fine', hint));
 }

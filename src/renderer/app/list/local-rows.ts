@@ -84,9 +84,7 @@ export function renderDoneRows(done: Placed<DoneRow>[]): void {
   for (const element of elements) element.className = 'msg msg-local';
   const nothing = 'Nothing marked Done yet. Anything you finish with turns up here, and can be put back.';
   paintEmpty(done.length > 0 ? null : nothing, 'check');
-  if (done.length > 0) {
-    noteAboveList(
-      'Done is kept on this computer only. These conversations still look unfinished in your mailbox everywhere else.',
-    );
-  }
+  const note =
+    'Done is kept on this computer only. These conversations still look unfinished in your mailbox everywhere else.';
+  noteAboveList(done.length > 0 ? note : null);
 }

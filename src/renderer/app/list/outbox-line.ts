@@ -1,6 +1,6 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call } from '../../kit/call.ts';
-import { $, textButton } from '../../kit/elements.ts';
+import { $, fillIfChanged, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
@@ -33,9 +33,15 @@ function paintOutboxLine(entries: OutboxRow[]): void {
   const line = $('outbox-line');
   const inState = (...states: OutboxRow['state'][]) => entries.filter(({ state }) => states.includes(state));
   const unsure = inState('unknown');
+  const waiting = entries.filter(waitsHere).length;
+  const look = entries.map(({ id, state, last_error }) => [id, state, last_error]);
+  fillIfChanged($('outbox-line'), [waiting, look], () => fillOutboxLine(entries, waiting));
+  lookAgain(entries.filter(({ state }) => state === 'queued' || state === 'sending'));
+}
+
+function fillOutboxLine(entries: OutboxRow[], waiting: number): void {
   const [partly] = inState('sent').filter(({ last_error }) => last_error);
   const [failed, ...others] = inState('failed');
-  const waiting = entries.filter(waitsHere);
   line.classList.toggle('unsure', Boolean(unsure.length || partly || failed));
   line.hidden = false;
   if (unsure.length > 0) {
@@ -58,17 +64,16 @@ function paintOutboxLine(entries: OutboxRow[]): void {
       ' ',
       lineButton('Try again', async () => {
         const answer = await call(vtr.retrySend(failed.account_id, failed.id));
-        if (!answer.queued) line.textContent = answer.reason;
+        if (!answer.queued) throw new Error(answer.reason);
       }),
       ' ',
       lineButton('Throw it away', () => call(vtr.discardSend(failed.account_id, failed.id))),
     );
-  } else if (waiting.length > 0) {
-    line.textContent = `${waiting.length} waiting to send.`;
+  } else if (waiting > 0) {
+    line.textContent = `${waiting} waiting to send.`;
   } else {
     line.hidden = true;
   }
-  lookAgain(inState('queued', 'sending'));
 }
 
 function lookAgain(onTheirWay: OutboxRow[]): void {
@@ -81,10 +86,11 @@ function lookAgain(onTheirWay: OutboxRow[]): void {
 
 function lineButton(label: string, act: () => Promise<unknown>): HTMLButtonElement {
   const button = textButton(label, 'btn btn-sm btn-quiet outbox-dismiss');
-  button.addEventListener('click', async () => {
+  onPress(button, async () => {
     button.disabled = true;
     await act().catch((failure) => wentWrong('The outbox could not be changed.', failure));
     await refreshOutbox().catch(() => {});
   });
   return button;
 }
+    button.disabled = false;

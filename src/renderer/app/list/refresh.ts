@@ -1,4 +1,4 @@
-import { $, make } from '../../kit/elements.ts';
+import { $ } from '../../kit/elements.ts';
 import { folderLabel } from '../../kit/folder-names.ts';
 import { noteAboveList } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
@@ -9,7 +9,7 @@ import { folder, isSoloWindow, localView, type Row, setItems, state, unified } f
 import { arrange, arrangement, filteredAwayText } from './arrangement.ts';
 import { COURT_WORDS } from './courts.ts';
 import { drawRows } from './draw.ts';
-import { paintEmpty } from './empty.ts';
+import { hintWhereEmpty, paintEmpty } from './empty.ts';
 import { askMailboxes, joinPages, joinRows } from './every-mailbox.ts';
 import { renderDoneRows, renderDraftRows } from './local-rows.ts';
 import { renderRows } from './rows.ts';
@@ -122,12 +122,12 @@ async function readSearch(query: string): Promise<() => void> {
     paintCourtHeading();
     paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
     if (refilling > 0) {
-      noteAboveList(`The search is being rebuilt — ${counted(refilling, 'message')} to go.`);
+      noteOfList(`The search is being rebuilt — ${counted(refilling, 'message')} to go.`);
       refreshSoon();
-    } else if (capped) noteAboveList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
+    } else if (capped) noteOfList(`Showing the first ${limit} matches. Narrow the search to see the rest.`);
     else if (unchecked > 0) {
-      noteAboveList(`Still checking older mail for attachments — ${counted(unchecked, 'message')} to go.`);
-    }
+      noteOfList(`Still checking older mail for attachments — ${counted(unchecked, 'message')} to go.`);
+    } else noteOfList(null);
     if (!goneAsked(query)) offerServerSearch(query);
   };
 }
@@ -153,17 +153,24 @@ async function readCourt(): Promise<() => void> {
     paintCourtHeading();
     paintRows(rows, COURT_WORDS[state].empty);
     if (refilling > 0) {
-      noteAboveList(`Your lists are being rebuilt — ${counted(refilling, 'message')} to go.`);
+      noteOfList(`Your lists are being rebuilt — ${counted(refilling, 'message')} to go.`);
       refreshSoon();
     } else if (capped) {
-      noteAboveList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
-    }
+      noteOfList(`Showing the first ${limit} conversations in this order. Narrow it with a filter or a search.`);
+    } else noteOfList(null);
     // A folder is seen through one court at a time, and its mail can be in another.
-    if (rows.length === 0 && view.folder !== null && full.length > 0) {
-      const courts = full.map((court) => `“${COURT_WORDS[court].title}”`).join(' and ');
-      $('list-empty').append(make('p', 'fine', `${folderLabel(view.folder)} has mail under ${courts}.`));
-    }
+    const courts = full.map((court) => `“${COURT_WORDS[court].title}”`).join(' and ');
+    const isElsewhere = rows.length === 0 && view.folder !== null && courts !== '';
+    hintWhereEmpty(isElsewhere ? `${folderLabel(view.folder ?? '')} has mail under ${courts}.` : null);
   };
+}
+
+/** What the list itself says above its rows. While that is nothing, somebody else may say something there. */
+let ownNote: string | null = null;
+
+function noteOfList(note: string | null): void {
+  if (note !== null || ownNote !== null) noteAboveList(note);
+  ownNote = note;
 }
 
 const sumOver = <Item>(list: Item[], count: (item: Item) => number): number =>

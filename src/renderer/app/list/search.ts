@@ -5,6 +5,7 @@ import { folderPath } from '../../kit/folder-names.ts';
 import { moreMenu } from '../../kit/more-menu.ts';
 import { paintRail } from '../rail/rail.ts';
 import { localView, setView } from '../state.ts';
+import { typingBegins } from '../typing-on.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
 import { refreshList } from './refresh.ts';
 import { DATE_KEYS, dateChoices, hasAttachmentAsked, opValue, withOperator } from './search-words.ts';
@@ -137,7 +138,11 @@ listHead?.addEventListener('keydown', (event) => {
   if (target !== queryBox || !leaves) return;
   event.preventDefault();
   if (key !== 'Enter') focusHome();
-  else searchNow().then(focusHome, () => {});
+  else {
+    // The words of the search can go on after the key.
+    typingBegins();
+    searchNow().then(focusHome, () => {});
+  }
 });
 listHead?.addEventListener('focusin', paintSearchButtons);
 // Once the keyboard has landed: a press on one of the buttons must not hide it under the pointer.

@@ -64,10 +64,20 @@ const rowsPane = $('list');
 /** What a double click began on. By its second click, that row can have left the list, and the next one is there. */
 let beganOn: RowHit | null = null;
 
+// It can have begun above the list, on a line that has gone.
+addEventListener(
+  'click',
+  (event) => {
+    if (event.detail === 1) beganOn = hitRow(event);
+  },
+  { capture: true },
+);
+
 rowsPane.addEventListener('click', (event) => {
   const hit = hitRow(event);
-  if (event.detail === 1) beganOn = hit;
-  if (!hit) return pressBesideRows(event) ? undefined : openDraftOf(event);
+  // Here too a second click would meet what has moved up.
+  if (!hit && event.detail < 2) return pressBesideRows(event) ? undefined : openDraftOf(event);
+  if (!hit) return;
   if (hit.button) void pressRowButton(hit, hit.button, event);
   else if (event.shiftKey || event.ctrlKey || event.metaKey) pickHere(hit.index, event.shiftKey);
   else if (event.detail < 2) void openThread(hit.index);

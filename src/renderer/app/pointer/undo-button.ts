@@ -1,9 +1,9 @@
-import { $ } from '../../kit/elements.ts';
+import { $, onPress } from '../../kit/elements.ts';
 import { undoSend } from '../composer/outbox-view.ts';
 import { undoDone, undoSnooze } from '../triage/triage.ts';
 import { undoable } from '../undo.ts';
 
-$('undo-btn').addEventListener('click', () => {
+onPress($('undo-btn'), () => {
   switch (undoable?.kind) {
     case 'send':
       return void undoSend(undoable);

@@ -1,13 +1,11 @@
 import type { HeldFolder } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
-import { $, icon, make } from '../../kit/elements.ts';
+import { $, icon, make, putInOrder } from '../../kit/elements.ts';
 import { folderLabel } from '../../kit/folder-names.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
 import { markEntry } from './rail.ts';
 
-/** The folders on screen, to leave them alone when nothing changed: the pointer or a drag may be over one. */
-let drawnFolders = '';
 let foldersAsked = 0;
 
 /** Reads the mailbox's folders and redraws them. */
@@ -30,17 +28,23 @@ function paintFolders(held: HeldFolder[]): void {
   folderKinds.clear();
   for (const { name, kind } of folders) if (kind) folderKinds.set(name, kind);
   paintBinLine();
-  const look = JSON.stringify(folders);
-  if (look === drawnFolders) return;
-  drawnFolders = look;
-  const focused = document.activeElement?.closest<HTMLElement>('#rail-folders [data-folder]')?.dataset.folder;
-  for (const entry of $('rail-folders').querySelectorAll('[data-folder]')) entry.remove();
-  for (const each of folders) {
-    const entry = folderEntry(each);
-    $('rail-folders').append(entry);
-    if (each.name === focused) entry.focus({ preventScroll: true });
-  }
+  const pane = $('rail-folders');
+  const before = new Map(folderEntries().map((entry) => [entry.dataset.folder, entry]));
+  // An entry stays: the pointer, a drag or a press under way can be on it.
+  const entries = folders.map((each) => {
+    const entry = before.get(each.name) ?? folderEntry(each);
+    before.delete(each.name);
+    dressFolder(entry, each);
+    return entry;
+  });
+  for (const gone of before.values()) gone.remove();
+  putInOrder(pane, entries, folderEntries()[0] ?? null);
 }
+
+/** The folders that the rail shows, by the server's path. */
+export const drawnFolders = (): string[] => folderEntries().map(({ dataset }) => dataset.folder ?? '');
+
+const folderEntries = (): HTMLElement[] => [...$('rail-folders').querySelectorAll<HTMLElement>('[data-folder]')];
 
 /** A folder whose last mail has gone is held no more. While it narrows the list, it must still be there to press. */
 function withChosen(held: HeldFolder[]): HeldFolder[] {
@@ -50,13 +54,19 @@ function withChosen(held: HeldFolder[]): HeldFolder[] {
   return held.toSpliced(after === -1 ? held.length : after, 0, chosen);
 }
 
-function folderEntry({ name, kind, unread }: HeldFolder): HTMLButtonElement {
+function folderEntry({ name }: HeldFolder): HTMLButtonElement {
   const label = make('span', 'rail-label', folderLabel(name));
-  const entry = make('button', 'rail-item', icon('folder'), label, make('span', 'count', unread ? String(unread) : ''));
+  const entry = make('button', 'rail-item', icon('folder'), label, make('span', 'count'));
   entry.type = 'button';
   entry.title = name;
   entry.dataset.folder = name;
-  if (kind) entry.dataset.kind = kind;
-  markEntry(entry, localView === null && name === folder);
   return entry;
+}
+
+function dressFolder(entry: HTMLElement, { name, kind, unread }: HeldFolder): void {
+  const count = entry.querySelector('.count');
+  if (count) count.textContent = unread ? String(unread) : '';
+  if (kind) entry.dataset.kind = kind;
+  else delete entry.dataset.kind;
+  markEntry(entry, localView === null && name === folder);
 }

@@ -1,4 +1,4 @@
-import { $, icon, make } from '../../kit/elements.ts';
+import { $, fillIfChanged, icon, make } from '../../kit/elements.ts';
 import { accountId, accounts, unified } from '../state.ts';
 import { paintMailboxAlert } from './mailbox-alert.ts';
 import { markEntry } from './rail.ts';
@@ -11,6 +11,11 @@ export function paintAccounts(): void {
   $('rail-folders').hidden = unified();
   $('rail-accounts').hidden = accounts.length < 2;
   if (accounts.length < 2) return;
+  const look = [accounts.map(({ id, email, hasPassword }) => [id, email, hasPassword]), unified() ? 'all' : accountId];
+  fillIfChanged($('rail-accounts'), look, fillAccounts);
+}
+
+function fillAccounts(): void {
   const all = mailboxEntry('inbox', 'All mailboxes', unified());
   all.id = 'all-mailboxes';
   const entries = accounts.map(({ id, email, hasPassword }) => {

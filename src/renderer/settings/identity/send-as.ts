@@ -2,7 +2,7 @@ import type { Identity } from '../../../bridge/operations/identities.ts';
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { VTR_ADDRESSES } from '../../kit/addresses.ts';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, oneAtATime, textButton } from '../../kit/elements.ts';
+import { $, make, oneAtATime, onPress, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { mail, mailboxRecord } from '../mail.ts';
 
@@ -100,13 +100,13 @@ function aliasRow({ accountId, aliasId, address }: Identity): AliasRow {
       return `Sign-off saved for ${address}.`;
     }, 'That sign-off could not be saved.'),
   );
-  follow.addEventListener('click', () =>
+  onPress(follow, () =>
     change(async () => {
       await call(vtr.clearAliasSignature(accountId, alias));
       return `${address} signs off like this mailbox again.`;
     }, 'That could not be changed.'),
   );
-  remove.addEventListener('click', () =>
+  onPress(remove, () =>
     change(async () => {
       const { ok } = await call(vtr.removeAlias(accountId, alias));
       return ok ? `${address} removed. Messages already sent are not affected.` : 'That address could not be removed.';

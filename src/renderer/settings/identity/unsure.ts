@@ -1,6 +1,6 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { mail } from '../mail.ts';
 
 const FOUND = [
@@ -23,7 +23,7 @@ function unsureRow({ account_id, id, subject, to_addrs }: OutboxRow): HTMLElemen
   const line = make('p', '', `${subject || '(no subject)'} — to ${to_addrs}`);
   const buttons = FOUND.map(([label, outcome]) => {
     const button = textButton(label);
-    button.addEventListener('click', async () => {
+    onPress(button, async () => {
       for (const each of buttons) each.disabled = true;
       try {
         await call(vtr.resolveUnknown(account_id, id, outcome));

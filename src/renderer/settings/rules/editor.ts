@@ -1,7 +1,7 @@
 import type { Rule } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
 import { lockCard, whileLocked } from '../../kit/cards.ts';
-import { $, iconButton, make } from '../../kit/elements.ts';
+import { $, iconButton, make, onPress } from '../../kit/elements.ts';
 import { folderPath } from '../../kit/folder-names.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { inTwoPresses } from '../../kit/second-press.ts';
@@ -118,7 +118,7 @@ function conditionRow(condition: Condition, place: number): HTMLElement {
     condition.value = value.value;
   });
   const remove = iconButton('close', 'Remove this condition', { cls: 'btn btn-sm btn-quiet', iconOnly: true });
-  remove.addEventListener('click', () => {
+  onPress(remove, () => {
     ruleDraft.when = ruleDraft.when.filter((each) => each !== condition);
     paintRuleConditions();
   });

@@ -1,6 +1,6 @@
 import type { Rule } from '@veltrane/desktop-core/records';
 import { messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { mailboxAddress } from '../mail.ts';
 import { openRule } from './editor.ts';
@@ -62,7 +62,7 @@ function ruleRow(rule: Rule, place: number, count: number): HTMLElement {
   edit.addEventListener('click', () => void openRule(rule, refreshRules));
   const remove = textButton('Remove');
   remove.ariaLabel = `Remove ${name}`;
-  remove.addEventListener('click', () => void changeAndDraw((rules) => rules.filter((each) => each.id !== id)));
+  onPress(remove, () => void changeAndDraw((rules) => rules.filter((each) => each.id !== id)));
 
   const head = make('div', 'rule-head', make('strong', '', name), make('span', 'fine', whoseMail(rule)));
   const words = make('div', 'set-words', head, make('p', 'rule-says', describeRule(rule)));

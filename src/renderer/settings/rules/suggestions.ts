@@ -1,6 +1,6 @@
 import type { RuleProposal } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { mail } from '../mail.ts';
 import { refreshRules } from './list.ts';
@@ -32,7 +32,7 @@ function suggestionCard({ reason, ...proposal }: RuleProposal): HTMLElement {
   const line = make('p', 'fine', reason);
   const add = textButton('Add this rule');
   const card = make('div', 'set-row', make('div', 'set-words', make('strong', '', proposal.name), line), add);
-  add.addEventListener('click', async () => {
+  onPress(add, async () => {
     add.disabled = true;
     try {
       await changeRules((rules) => [
