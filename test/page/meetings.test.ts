@@ -108,7 +108,8 @@ test("another program's invitation is accepted from its card, and its cancellati
 
   live.imap.deliver('INBOX', withCalendar(KIM, 'Abgesagt: Kai', 'CANCEL', meeting('CANCEL', 1)));
   await open(live, 'Abgesagt: Kai');
-  await live.click('.invite .button-row button');
+  await live.until(() => document.querySelector('.invite-off button'));
+  await live.click('.invite-off button');
   await live.until(() => document.querySelector('.invite')?.textContent.includes('Marked as cancelled'));
   assert.deepEqual(await diary(live), [[at, 'Kai besichtigen', 'CANCELLED']]);
 });

@@ -58,7 +58,8 @@ test("an organiser's messages change the meeting in the order they were written,
   assert.deepEqual(diary(), ['06-01T09:00 TENTATIVE', '06-15T09:00 TENTATIVE']);
 
   assert.partialDeepStrictEqual(cancel(1, [at('0601T100000')]), { reason: 'stale-sequence', held: 2 });
-  assert.equal(cancel(5, [at('0601T100000')]).applied, true);
+  const unversioned = message('CANCEL', 0, [at('0601T100000')]).replace('SEQUENCE:0\r\n', '');
+  assert.equal(calendar.applyCancellation(parseInvite(unversioned)).applied, true);
   answer('ACCEPTED', later);
   assert.deepEqual(diary(), ['06-01T09:00 CANCELLED', '06-15T09:00 CANCELLED'], 'an older invitation revives nothing');
   answer('ACCEPTED', message('REQUEST', 6, [at('0602T100000')]));

@@ -114,5 +114,12 @@ test('a calendar file brought in again doubles nothing, and keeps the guests and
   assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-09T09:00']);
   await calendar.importFile(file(series));
   assert.deepEqual(june(), ['2026-06-01T09:00', '2026-06-08T09:00'], 'a date that was moved back is there once');
+
+  const another = event('DTSTART:20260610T090000Z').with(1, 'UID:choir#1');
+  const nameless = event('DTSTART:20260611T090000Z').with(1, 'UID:');
+  const imported = await calendar.importFile(file(another, nameless));
+  assert.deepEqual(imported, { added: 1, skipped: 1, unreadable: 1, name: '' });
+  calendar.removeEvent(store.eventByUid('choir')?.id ?? 0);
+  assert.deepEqual(june(), ['2026-06-10T09:00'], 'one that is only named alike is no date of the series');
   await assert.rejects(calendar.importFile('Dear Ann'), /did not have any events in it/);
 });

@@ -134,3 +134,22 @@ test('only the organiser calls a meeting off, and the person their own', async (
   await assert.rejects(send(), /organised by somebody else, so inviting/);
   await assert.rejects(cancelMeeting(calendar, mailbox, { accountId: 1, eventId: id, note: '' }), /so calling it off/);
 });
+
+test('guests count as told exactly when their message is queued, and hear no other name than the first', async (t) => {
+  const { mailbox, store, calendar, id, send } = invited(t);
+  const full = t.mock.method(store, 'queueSend', () => {
+    throw new Error('The disk is full.');
+  });
+  await assert.rejects(send(), /full/);
+  assert.equal(calendar.invitationState(id).told, false);
+  full.mock.restore();
+  await send();
+
+  const other = store.addAccount('ann.private@home.example');
+  const off = () => cancelMeeting(calendar, mailbox, { accountId: other, eventId: id, note: '' });
+  store.sql("UPDATE accounts SET email = 'new@example.org' WHERE id = 1").run();
+  await assert.rejects(off(), /not set up here any more.*Nothing has been sent/);
+  store.sql("UPDATE accounts SET email = 'ann@example.org' WHERE id = 1").run();
+  const { id: entry } = await off();
+  assert.equal(store.sql('SELECT account_id FROM outbox WHERE id = ?').pluck().get(entry), 1);
+});

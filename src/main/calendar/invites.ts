@@ -108,11 +108,12 @@ const whenOf = (event: EventRow): string =>
   [event.starts_wall, event.ends_wall ?? '', event.tzid ?? '', event.rrule ?? '', event.all_day].join('|');
 
 function stateOf(event: Meeting): InvitationState {
-  const { invited_sequence, invited_when, sequence, attendees } = event;
+  const { invited_sequence, invited_when, sequence, attendees, status } = event;
   const told = invited_sequence !== null;
   return {
     told,
-    changedSince: told && sequence > invited_sequence,
+    // Who was told that it is off needs to know nothing more.
+    changedSince: told && status !== 'CANCELLED' && sequence > invited_sequence,
     rescheduled: told && invited_when !== null && invited_when !== whenOf(event),
     guests: attendees.length,
   };

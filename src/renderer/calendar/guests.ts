@@ -1,4 +1,4 @@
-import type { AttendeeRow } from '@veltrane/desktop-core/records';
+import type { AttendeeRow, EventRow } from '@veltrane/desktop-core/records';
 import { call } from '../kit/call.ts';
 import { $, make } from '../kit/elements.ts';
 import { armToTell } from './event-buttons.ts';
@@ -41,9 +41,12 @@ export async function refreshGuests(): Promise<void> {
   const id = cal.editing?.id;
   if (id === undefined) return;
   const event = await call(vtr.event(id)).catch(() => null);
-  if (!event || cal.editing?.id !== id) return;
+  if (event && cal.editing?.id === id) await showGuests(event);
+}
+
+export function showGuests(event: EventRow & { attendees: AttendeeRow[] }): Promise<void> {
   cal.guests = event.attendees;
   paintAnswers(cal.guests);
   armToTell(event);
-  await paintWaitingReplies(id);
+  return paintWaitingReplies(event.id);
 }

@@ -5,7 +5,7 @@ import { $, onPress } from '../kit/elements.ts';
 import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
 import { closeEditor, eventOpenings, fillFields, paintButtons, storedTimes } from './editor.ts';
 import { deleteEventArmed } from './event-buttons.ts';
-import { refreshGuests } from './guests.ts';
+import { showGuests } from './guests.ts';
 import { paint } from './paint.ts';
 import { showCalendar } from './rail.ts';
 import { cal, calendarOf, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
@@ -108,23 +108,22 @@ async function store(event: EventInput, editing: EditedEvent | null, justThisOne
 
 /** The guests hold an older version: the card stays, so that they can be told. */
 async function stayToTell(event: EditedEvent, guests: number, justThisOne: boolean): Promise<void> {
-  editorError(notToldYet(guests, justThisOne), 'note-box');
+  const stored = await call(vtr.event(event.id)).catch(() => null);
+  if (cal.editing !== event) return;
   if (justThisOne) {
     // That date is an event of its own now: the card stands for the series, whose guests are to be told.
     for (const id of ['ev-save', 'ev-save-one', 'ev-skip', 'ev-delete', 'ev-export']) $(id).hidden = true;
-  } else {
-    const stored = await call(vtr.event(event.id)).catch(() => null);
-    if (stored && cal.editing === event) {
-      fillFields(stored);
-      paintButtons(stored, false, false);
-      // The date that the card was opened on is not one of the series any more.
-      const isElsewhere = eventField('ev-start').value.slice(0, 10) !== event.openedStart.slice(0, 10);
-      if (isElsewhere) for (const id of ['ev-save-one', 'ev-skip']) $(id).hidden = true;
-      Object.assign(event, storedTimes(stored));
-    }
+  } else if (stored) {
+    fillFields(stored);
+    paintButtons(stored, false, false);
+    // The date that the card was opened on is not one of the series any more.
+    const isElsewhere = eventField('ev-start').value.slice(0, 10) !== event.openedStart.slice(0, 10);
+    if (isElsewhere) for (const id of ['ev-save-one', 'ev-skip']) $(id).hidden = true;
+    Object.assign(event, storedTimes(stored));
   }
-  await refreshGuests();
+  if (stored) void showGuests(stored);
   cardIsSaved();
+  editorError(notToldYet(guests, justThisOne), 'note-box');
 }
 
 function notToldYet(guests: number, justThisOne: boolean): string {

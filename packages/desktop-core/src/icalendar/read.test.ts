@@ -27,6 +27,7 @@ test('a time is read in the zone its writer meant', (t) => {
     ['DTSTART:20260812T140000Z', '2026-08-12T14:00:00', 'UTC', '2026-08-12 14:00:00', null],
     ['DTSTART:20260812T140000', '2026-08-12T14:00:00', null, '2026-08-12 14:00:00', null],
     ['DTSTART;VALUE=DATE:20260812', '2026-08-12T00:00:00', null, '2026-08-12', null],
+    ['DTSTART;VALUE=DATE:20260812T140000', '2026-08-12T14:00:00', null, '2026-08-12 14:00:00', null],
     [
       'dtstart;tzid="Europe/London":20260812T140000',
       '2026-08-12T14:00:00',

@@ -78,6 +78,11 @@ test('an all-day event stays on its day wherever the computer is', (t) => {
   assert.equal(store.getEvent(id)?.exdates, JSON.stringify([Date.UTC(2026, 7, 13)]));
   process.env.TZ = 'Pacific/Honolulu';
   assert.deepEqual(starts(store, '2026-08-12T10:00Z', '2026-08-15T10:00Z'), ['2026-08-12T10:00', '2026-08-14T10:00']);
+  // Its midnight is skipped there.
+  process.env.TZ = 'America/Santiago';
+  const noon = Date.parse('2026-09-06T12:00:00-03:00');
+  const [short] = store.occurrences({ from: noon, to: noon + 1 });
+  assert.equal(short?.endsAt, Date.parse('2026-09-07T00:00:00-03:00'));
 });
 
 test('a date taken out of a series stays out when the series moves to another hour', (t) => {

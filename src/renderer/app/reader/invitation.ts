@@ -1,7 +1,7 @@
 import type { CancellationApplied, ReplyApplied } from '../../../bridge/operations/calendar.ts';
 import type { MessageInvitation } from '../../../bridge/operations/invitations.ts';
 import { call } from '../../kit/call.ts';
-import { icon, make, textButton } from '../../kit/elements.ts';
+import { icon, make, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
@@ -115,10 +115,11 @@ function guestAnswer({ attendees: [guest] }: MessageInvitation): string {
 function answerRow(message: ReadMessage): HTMLElement {
   const buttons = ANSWERS.map(([answer, label]) => {
     const button = textButton(label);
-    button.addEventListener('click', () => void send(answer, label));
+    onPress(button, () => send(answer, label));
     return button;
   });
   const row = make('div', 'button-row', ...buttons);
+  const answered = make('p');
   const enable = (on: boolean): void => {
     for (const button of buttons) button.disabled = !on;
   };
@@ -127,10 +128,13 @@ function answerRow(message: ReadMessage): HTMLElement {
     try {
       await call(vtr.answerInvite(message.accountId, message, answer));
     } catch (failure) {
-      enable(true);
       return wentWrong('Could not put that reply in your outbox.', failure);
+    } finally {
+      // Somebody may change their mind.
+      enable(true);
     }
-    row.replaceWith(make('p', '', `${label} — the reply is in your outbox.`));
+    answered.textContent = `${label} — the reply is in your outbox.`;
+    row.after(answered);
     await refreshOutbox().catch(() => {});
   };
   return row;
