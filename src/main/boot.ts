@@ -127,6 +127,7 @@ function startMail(store: Store): void {
     onAbandoned: (invite) => invite && frame.calendar?.forgetInvited(Number(invite.eventId), invite.undo ?? {}),
     onResent: (invite) => invite && frame.calendar?.reassertInvited(Number(invite.eventId), reasserted(invite)),
     onSent: lookAgain,
+    onMail: lookAgain,
   });
   frame.mailbox = mailbox;
   setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);

@@ -49,7 +49,9 @@ interface StoreOptions {
   log: Log;
 }
 
-function buildMailbox(options: Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent'>): Mailbox {
+type MailboxParts = Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent' | 'onMail'>;
+
+function buildMailbox(options: MailboxParts): Mailbox {
   useMicrosoftSignIn(msSignIn.clientId !== '');
   useGoogleSignIn(googleCanSignIn());
   const secrets = options.store.secrets(secureStorageBackend(safeStorage));

@@ -8,6 +8,7 @@ import { ImapError } from '../../sync/refusals.ts';
 import type { Notifier } from '../desktop/notifier.ts';
 import type { MailTray } from '../desktop/tray.ts';
 import { built, frame } from '../frame.ts';
+import type { FetchOptions } from '../mailbox/fetch.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import { checkMinutes, poll } from './poll.ts';
 
@@ -17,7 +18,9 @@ let told: unknown[];
 let pace: string | null;
 /** Messages that lists do not show yet, since they are being rebuilt. */
 let refilling: number;
-let sync: (accountId: number) => Promise<{ fetched: number; incoming: number }>;
+/** Conversations that a rule is about to move to Junk. */
+let leaving: string[];
+let sync: (accountId: number, options: FetchOptions) => Promise<void>;
 
 beforeEach(() => {
   waiting = new Map([
@@ -27,13 +30,17 @@ beforeEach(() => {
   told = [];
   pace = null;
   refilling = 0;
+  leaving = [];
   frame.store = {
     refilling: () => ({ lists: refilling, search: 0 }),
     threadCounts: ({ accountId, skipFolders }: { accountId: number; skipFolders: string[] }) => ({
       yours: (waiting.get(accountId) ?? 0) + (skipFolders.includes('Trash') ? 0 : 100),
     }),
     nextDue: () => null,
-    threads: () => [{ from: 'Ann <ann@b.c>', subject: 'Lunch?' }],
+    threads: () => [
+      ...leaving.map((threadId) => ({ threadId, from: 'Win <win@b.c>', subject: 'You won' })),
+      { threadId: 'lunch', from: 'Ann <ann@b.c>', subject: 'Lunch?' },
+    ],
   } as unknown as Store;
   frame.mailbox = {
     list: () => [
@@ -42,7 +49,8 @@ beforeEach(() => {
     ],
     triageSkips: () => ['Trash'],
     pref: () => pace,
-    sync: (accountId: number) => sync(accountId),
+    leaving: () => new Set(leaving),
+    sync: (accountId: number, options: FetchOptions) => sync(accountId, options),
   } as Partial<Record<keyof Mailbox, unknown>> as Mailbox;
   frame.tray = { setWaiting: (count: number) => told.push(count) } as unknown as MailTray;
   frame.notifier = { arrived: (notice: unknown) => told.push(notice) } as unknown as Notifier;
@@ -52,11 +60,15 @@ beforeEach(() => {
 });
 
 /** What a fetch tells the page and the person when it brings these conversations, then the tray and every window. */
-async function toldAfter(t: TestContext, added: number, fetched: number): Promise<unknown[]> {
-  sync = async (accountId) => {
+async function toldAfter(t: TestContext, added: number, incoming: number, spam: string[] = []): Promise<unknown[]> {
+  sync = async (accountId, { onFetched }) => {
     await turn();
     waiting.set(accountId, (waiting.get(accountId) ?? 0) + added);
-    return { fetched, incoming: fetched };
+    leaving = spam;
+    onFetched?.({ incoming } as Parameters<typeof onFetched>[0]);
+    await turn();
+    waiting.set(accountId, (waiting.get(accountId) ?? 0) - leaving.length);
+    leaving = [];
   };
   told = [];
   poll();
@@ -76,8 +88,10 @@ test('a person hears of new mail only when more conversations wait on them', asy
   const one = { ...notice, count: 4, added: 1, from: 'Ann <ann@b.c>' };
   assert.deepEqual(await toldAfter(t, 1, 12), [arrived, one, look, 9]);
   assert.deepEqual(await toldAfter(t, 3, 12), [arrived, { ...notice, count: 7, added: 3, from: null }, look, 12]);
+  const other = { ...notice, count: 8, added: 1, from: 'Ann <ann@b.c>' };
+  assert.deepEqual(await toldAfter(t, 2, 12, ['spam']), [arrived, other, look, 13], 'a rule files the rest as junk');
   refilling = 1;
-  assert.deepEqual(await toldAfter(t, 500, 12), [arrived, look, 512], 'it came long ago');
+  assert.deepEqual(await toldAfter(t, 500, 12), [arrived, look, 513], 'it came long ago');
 });
 
 test('a fetch without a network is made again soon, and then ever more rarely', async (t) => {

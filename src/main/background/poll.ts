@@ -63,17 +63,35 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number, wait 
 
 async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
-  const before = store.threadCounts(triage(mailbox, accountId)).yours;
+  const before = waiting(mailbox, store, accountId).count;
   const wasRefilling = store.refilling().lists > 0;
-  const { incoming = 0 } = await mailbox.sync(accountId, { deep: true });
-  const count = store.threadCounts(triage(mailbox, accountId)).yours;
+  await mailbox.sync(accountId, {
+    deep: true,
+    onFetched({ incoming }) {
+      if (incoming > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
+      // While lists are filled anew, mail turns up in them that came long ago.
+      if (wasRefilling || store.refilling().lists > 0) return;
+      try {
+        notify(mailbox, store, accountId, before);
+      } catch (failure) {
+        report(failure);
+      }
+    },
+  });
+}
 
-  if (incoming > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
+function waiting(mailbox: Mailbox, store: Store, accountId: number): { count: number; leaving: Set<string> } {
+  const leaving = mailbox.leaving(accountId);
+  return { count: store.threadCounts(triage(mailbox, accountId)).yours - leaving.size, leaving };
+}
 
+function notify(mailbox: Mailbox, store: Store, accountId: number, before: number): void {
+  const { count, leaving } = waiting(mailbox, store, accountId);
   const added = count - before;
-  // While lists are filled anew, mail turns up in them that came long ago.
-  if (added <= 0 || wasRefilling || store.refilling().lists > 0) return;
-  const [newest] = store.threads({ ...triage(mailbox, accountId), state: 'yours', limit: 1 });
+  if (added <= 0) return;
+  const newest = store
+    .threads({ ...triage(mailbox, accountId), state: 'yours', limit: leaving.size + 1 })
+    .find(({ threadId }) => !leaving.has(threadId));
   frame.notifier?.arrived({
     accountId,
     count,

@@ -9,6 +9,7 @@ import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import { binsOf, isOthersFolder, isSetAside } from './folder-use.ts';
 import { isGone, onServer } from './gone.ts';
 import type { Mailbox } from './index.ts';
+import { noteMovedInto } from './moved-into.ts';
 import { setAccountPref } from './prefs.ts';
 import { type MessageRef, storedMessage } from './reader.ts';
 import { integrityOf } from './stored-body.ts';
@@ -60,6 +61,7 @@ export async function moveMessages(
     if (moved) {
       count += 1;
       mailbox.store.atomic(() => dropLocal(mailbox, key.accountId, key));
+      noteMovedInto(mailbox, key.accountId, target);
     } else {
       takeBack();
       mailbox.store.noteMissing(key);

@@ -10,9 +10,11 @@ import { openImap } from './connect.ts';
 import { learnFolders } from './folder-use.ts';
 import { setSyncedFolders, syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
+import { serverReached } from './mended.ts';
+import { takeMovedInto } from './moved-into.ts';
 import { applyMutes } from './mutes.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
-import { ruleNewMail } from './rules.ts';
+import { type Ruled, ruleNewMail } from './rules.ts';
 
 export interface FetchOptions {
   onProgress?: (progress: SyncProgress) => void;
@@ -20,6 +22,8 @@ export interface FetchOptions {
   limit?: number;
   /** Every chosen folder after the inbox. */
   deep?: boolean;
+  /** Called once, before rules move anything. Must not throw. */
+  onFetched?: (fetched: Arrived) => void;
 }
 
 type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined; followed?: undefined };
@@ -39,17 +43,61 @@ export type SyncOutcome = Skipped | Fetched;
 const FIRST_WINDOW = 200;
 
 export async function sync(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<SyncOutcome> {
-  const outcome = await fetchOnce(mailbox, accountId, options);
-  mailbox.store.emptySent({ accountId });
-  // Before anything counts what waits, so that a reply in a muted conversation raises no alert.
-  applyMutes(mailbox, accountId);
-  // After the fetch: the mail is on screen by now, and a move that fails is tried again next time.
+  if (mailbox.syncing.has(accountId)) {
+    return { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0 };
+  }
+  const fetched = await fetchOnce(mailbox, accountId, options);
+  const { complete, window, older, refillLeft, refillGivenUp } = fetched;
+  const inWindow = { fetched: fetched.fetched, complete, window, older, refillLeft, refillGivenUp };
+  mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
+  serverReached(mailbox, accountId);
+  // New mail is not kept waiting for the moves.
+  mailbox.onMail?.();
+  options.onFetched?.(fetched);
+  // A move that fails is tried again next time.
   const { filed, owed } = await mailbox.drainRuleActions(accountId).catch((failure) => {
     mailbox.log(`rule actions could not be applied: ${messageOf(failure)}`);
     return { filed: 0, owed: 0 as const };
   });
+  await fetchMoved(mailbox, accountId).catch((failure) => {
+    mailbox.log(`what was moved could not be fetched: ${messageOf(failure)}`);
+  });
   checkAttachmentsSoon(mailbox);
-  return { ...outcome, filed, stillOwed: owed };
+  return { ...fetched, filed, stillOwed: owed };
+}
+
+/**
+ * For a person who has moved mail: the inbox, and where it went. Waits for a fetch that is running, which may have passed
+ * by there already. Several that wait are one.
+ */
+export function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<SyncOutcome> {
+  return mailbox.syncsAfterMove.run(accountId, async () => {
+    await onceFree(mailbox, accountId);
+    return sync(mailbox, accountId, {});
+  });
+}
+
+/** Fetches what was moved since its new folder was last fetched, and nothing else. */
+function fetchMoved(mailbox: Mailbox, accountId: number): Promise<void> {
+  return mailbox.fetchesOfMoved.run(accountId, async () => {
+    for (;;) {
+      await onceFree(mailbox, accountId);
+      const folders = takeMovedInto(mailbox, accountId);
+      if (folders.length === 0) return;
+      await withOnlyConnection(mailbox, accountId, async (client) => {
+        const { store, log } = mailbox;
+        const engine = new SyncEngine({ store, client, accountId, log });
+        await fetchEach(mailbox, engine, folders, fetchDepth(mailbox, accountId));
+      });
+    }
+  });
+}
+
+/** One that cannot be opened costs the others nothing. */
+async function fetchEach({ log }: Mailbox, engine: SyncEngine, folders: string[], limit: number): Promise<void> {
+  for (const folder of folders) {
+    await engine.syncFolder(folder, { limit }).catch((failure) => log(`${folder}: skipped — ${messageOf(failure)}`));
+  }
 }
 
 export function fetchDepth(mailbox: Mailbox, accountId: number): number {
@@ -72,15 +120,13 @@ function windowOf(value: unknown): number | null {
   return window > 0 ? window : null;
 }
 
-type AfterFetch = 'filed' | 'stillOwed';
-type Outcome = Omit<Skipped, AfterFetch> | Omit<Fetched, AfterFetch>;
+type Arrived = Omit<Fetched, 'filed' | 'stillOwed'>;
 
 async function fetchOnce(
   mailbox: Mailbox,
   accountId: number,
   { limit: asked, ...options }: FetchOptions,
-): Promise<Outcome> {
-  if (mailbox.syncing.has(accountId)) return { skipped: true, reason: 'This mailbox is already fetching.' };
+): Promise<Arrived> {
   const limit = windowOf(asked) ?? fetchDepth(mailbox, accountId);
   try {
     return await withOnlyConnection(mailbox, accountId, (client) =>
@@ -97,7 +143,12 @@ async function fetchOnce(
   }
 }
 
-/** The caller has just seen that the mailbox is free. Two connections at once make some providers lock an account. */
+/** Two connections at once make some providers lock an account. */
+export async function onceFree({ syncing }: Mailbox, accountId: number): Promise<void> {
+  while (syncing.has(accountId)) await syncing.get(accountId);
+}
+
+/** The caller has just seen that the mailbox is free. */
 export async function withOnlyConnection<Answer>(
   mailbox: Mailbox,
   accountId: number,
@@ -120,8 +171,8 @@ async function fetchOver(
   mailbox: Mailbox,
   accountId: number,
   client: ImapSession,
-  { onProgress, limit, deep }: FetchOptions,
-): Promise<Outcome> {
+  { onProgress, limit, deep }: FetchOptions & { limit: number },
+): Promise<Arrived> {
   const { store } = mailbox;
   const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
   const onListed = (folders: JudgedFolder[]) => {
@@ -135,7 +186,14 @@ async function fetchOver(
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  const walked = deep ? await engine.syncAll({ limit, only: syncedFolders(mailbox, accountId) }) : [];
+  const moved = takeMovedInto(mailbox, accountId);
+  let ruled = await settleNewMail(mailbox, accountId);
+  let walked: Awaited<ReturnType<typeof engine.syncAll>> = [];
+  if (deep) {
+    mailbox.onMail?.();
+    walked = await engine.syncAll({ limit, only: syncedFolders(mailbox, accountId) });
+    ruled = together(ruled, await settleNewMail(mailbox, accountId));
+  } else await fetchEach(mailbox, engine, moved, limit);
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
   const last = new Map([inbox, ...walked].map((summary) => [summary.folder, summary]));
@@ -149,9 +207,22 @@ async function fetchOver(
     followed: engine.followed,
     refillLeft: sumOf(refills.map(({ left }) => left)),
     refillGivenUp: sumOf(refills.map(({ givenUp }) => givenUp)),
-    // Before the caller hears of the mail, or the page would draw an inbox that the rules are about to change.
-    ...(await ruleNewMail(mailbox, accountId)),
+    ...ruled,
   };
+}
+
+/** What is done with new mail here, before anybody sees or counts it. */
+async function settleNewMail(mailbox: Mailbox, accountId: number): Promise<Ruled> {
+  const ruled = await ruleNewMail(mailbox, accountId);
+  mailbox.store.emptySent({ accountId });
+  applyMutes(mailbox, accountId);
+  return ruled;
+}
+
+function together(one: Ruled, other: Ruled): Ruled {
+  const rulesByRule = { ...one.rulesByRule };
+  for (const [rule, count] of Object.entries(other.rulesByRule)) rulesByRule[rule] = (rulesByRule[rule] ?? 0) + count;
+  return { rulesApplied: one.rulesApplied + other.rulesApplied, rulesByRule };
 }
 
 /** What came late was counted when it came without its body. */

@@ -53,6 +53,8 @@ export interface MailboxOptions {
   onResent?: ((invite: OutboxInvite) => void) | null;
   /** What the outbox sent is held among the mail now. */
   onSent?: ((accountId: number) => void) | null;
+  /** A fetch that still goes on has brought mail. */
+  onMail?: (() => void) | null;
   /** Without it this copy cannot sign in with Microsoft. */
   microsoft?: MicrosoftSignIn | null;
   /** Without it this copy cannot sign in with Google. */
@@ -69,7 +71,7 @@ export interface MailboxOptions {
  * The class holds the state; what an operation does stands in the file named like its family. Operations call one
  * another directly, but for members that checks and tests replace. Those are read from this object at the moment of use:
  * `connect`, `connectSmtp`, `pref`, `add`, `open`, `moveThread`, `identities`, `autoSettings`, `replyDraft`,
- * `send`, `onAbandoned`, `onResent`, `onSent`.
+ * `send`, `onAbandoned`, `onResent`, `onSent`, `onMail`.
  */
 export class Mailbox {
   readonly store: Store;
@@ -80,6 +82,7 @@ export class Mailbox {
   onAbandoned: ((invite: OutboxInvite) => void) | null;
   onResent: ((invite: OutboxInvite) => void) | null;
   onSent: ((accountId: number) => void) | null;
+  onMail: (() => void) | null;
   microsoft: MicrosoftSignIn | null;
   google: GoogleSignIn | null;
   msWait: (attempt: number) => Promise<unknown>;
@@ -89,14 +92,14 @@ export class Mailbox {
    * Tested and taken without a wait between.
    */
   readonly syncing = new Map<number, Promise<void>>();
-  /** Set while stored messages are being judged for attachments. */
-  attachmentCheck: NodeJS.Timeout | null = null;
-  /** Credentials that this computer could not seal. They are written nowhere and go with the process. */
   readonly lastFetches = new Map<number, NonNullable<accounts.MailboxRecord['lastFetch']>>();
   /** Folders that mail was moved into and that were not fetched since. */
   readonly movedInto = new Map<number, Set<string>>();
   readonly syncsAfterMove = new OneAtATime<fetching.SyncOutcome>();
   readonly fetchesOfMoved = new OneAtATime<void>();
+  /** Set while stored messages are being judged for attachments. */
+  attachmentCheck: NodeJS.Timeout | null = null;
+  /** Credentials that this computer could not seal. They are written nowhere and go with the process. */
   readonly sessionOnly = new Map<number, string>();
   readonly microsoftKeys: AccessKeys;
   readonly googleKeys: AccessKeys;
@@ -118,6 +121,7 @@ export class Mailbox {
     this.onAbandoned = options.onAbandoned ?? null;
     this.onResent = options.onResent ?? null;
     this.onSent = options.onSent ?? null;
+    this.onMail = options.onMail ?? null;
     this.microsoft = options.microsoft ?? null;
     this.google = options.google ?? null;
     this.msWait = options.msWait ?? connecting.msPause;
@@ -166,6 +170,7 @@ export class Mailbox {
   sync(accountId: number, options: fetching.FetchOptions = {}): Promise<fetching.SyncOutcome> {
     return fetching.sync(this, accountId, options);
   }
+  syncAfterMove = of(this, fetching.syncAfterMove);
   fetchDepth = of(this, fetching.fetchDepth);
   fetchOlder(
     accountId: number,
@@ -197,6 +202,7 @@ export class Mailbox {
   drainRuleActions(accountId: number, options: { limit?: number } = {}): Promise<rules.Drained> {
     return rules.drainRuleActions(this, accountId, options);
   }
+  leaving = of(this, rules.leaving);
   suggestions = of(this, rules.suggestions);
   muted = of(this, mutes.muted);
   isMuted = of(this, mutes.isMuted);

@@ -11,6 +11,7 @@ import {
 } from '@veltrane/desktop-core';
 import { messageOf } from '../log.ts';
 import { isSetAside } from './folder-use.ts';
+import { syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
 import { accountPref, setAccountPref, setPref } from './prefs.ts';
@@ -18,6 +19,12 @@ import { accountPref, setAccountPref, setPref } from './prefs.ts';
 export interface RulesApplied {
   applied: number;
   byRule: Record<string, number>;
+}
+
+/** What rules did with the mail that a fetch brought. */
+export interface Ruled {
+  rulesApplied: number;
+  rulesByRule: Record<string, number>;
 }
 
 export interface Drained {
@@ -108,10 +115,7 @@ export function applyRules(
 }
 
 /** What a fetch calls. Never fails: a broken rule must not cost anybody their mail. */
-export async function ruleNewMail(
-  mailbox: Mailbox,
-  accountId: number,
-): Promise<{ rulesApplied: number; rulesByRule: Record<string, number> }> {
+export async function ruleNewMail(mailbox: Mailbox, accountId: number): Promise<Ruled> {
   try {
     const pass = rulePass(mailbox, accountId, {});
     for (;;) {
@@ -192,6 +196,15 @@ export function isBoundForBin(mailbox: Mailbox, accountId: number, now: number):
     );
 }
 
+/** Conversations that are listed until a rule's move takes them to where nobody is told of mail. */
+export function leaving(mailbox: Mailbox, accountId: number): Set<string> {
+  const liesAside = isSetAside(mailbox, accountId);
+  const chosen = syncedFolders(mailbox, accountId);
+  const targets = new Set(mailbox.store.owedRuleActions({ accountId }).map(({ target }) => target));
+  const unseen = [...targets].filter((folder) => liesAside(folder) || chosen?.includes(folder) === false);
+  return new Set(mailbox.store.waitingToGo({ accountId, targets: unseen }));
+}
+
 /** Whether it did anything. A move is only written down: asking the server here would make every fetch wait for it. */
 function act(mailbox: Mailbox, accountId: number, threadId: string, planned: PlannedAction, now: number): boolean {
   const { store } = mailbox;
@@ -222,13 +235,18 @@ export function drainRuleActions(
   return mailbox.drains.run(accountId, async () => {
     const { store } = mailbox;
     const drained = { filed: 0, givenUp: 0 };
-    for (const { id, action, thread_id, target } of store.owedRuleActions({ accountId, limit })) {
+    const tried = new Set<number>();
+    // Looked up anew for each: a fetch that ends meanwhile asks for more, and this run answers it too.
+    const next = () => store.owedRuleActions({ accountId, limit: tried.size + 1 }).find(({ id }) => !tried.has(id));
+    for (let owed = next(); owed && tried.size < limit; owed = next()) {
+      const { id, action, thread_id, target } = owed;
+      tried.add(id);
       if (action !== 'move') {
         store.ruleActionDone(id);
         continue;
       }
       try {
-        await mailbox.moveThread(accountId, thread_id, target);
+        await mailbox.moveThread(accountId, thread_id, target, { byRule: true });
       } catch (failure) {
         const { givenUp } = store.ruleActionFailed(id, messageOf(failure));
         if (givenUp) {

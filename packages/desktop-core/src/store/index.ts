@@ -326,6 +326,7 @@ export class Store {
 
   queueRuleAction = of(this, owed.queueRuleAction);
   owedRuleActions = of(this, owed.owedRuleActions);
+  waitingToGo = of(this, owed.waitingToGo);
   forgetRuleActions = of(this, owed.forgetRuleActions);
   ruleActionDone = of(this, owed.ruleActionDone);
   ruleActionFailed = of(this, owed.ruleActionFailed);

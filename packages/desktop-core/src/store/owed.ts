@@ -1,5 +1,6 @@
 import { bareAddress } from '../addresses.ts';
 import type { Ms } from '../records.ts';
+import { EVERYWHERE, settle } from './conversations.ts';
 import type { Store } from './index.ts';
 import { presentThread } from './threading.ts';
 
@@ -31,6 +32,22 @@ export function owedRuleActions(
        ORDER BY fails, queued_at, id LIMIT ?`,
     )
     .all(a.accountId, a.limit ?? -1) as { id: number; action: string; thread_id: string; target: string }[];
+}
+
+/** Of the conversations that wait on the person, those that a rule is about to move into one of these folders. */
+export function waitingToGo(store: Store, a: { accountId: number; targets: string[] }): string[] {
+  if (a.targets.length === 0) return [];
+  settle(store);
+  return store
+    .sql(`
+      SELECT thread_id FROM conversations INDEXED BY conversations_thread
+      WHERE account_id = @accountId AND place = @place AND done = 0 AND court = 'yours'
+        AND (snoozed_until IS NULL OR snoozed_until <= @now) AND thread_id IN (
+          SELECT thread_id FROM rule_actions
+          WHERE account_id = @accountId AND state = 'owed' AND target IN (SELECT value FROM json_each(@targets))
+        )`)
+    .pluck()
+    .all({ ...a, place: EVERYWHERE, now: Date.now(), targets: JSON.stringify(a.targets) }) as string[];
 }
 
 export function ruleActionDone(store: Store, id: number): void {
