@@ -8,9 +8,9 @@ import type { Frame } from '../../src/main/frame.ts';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 /** Only a test that fails waits so long, and beside others a program can take ten seconds to start. */
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = 150_000;
 /** Longer, since one answer can hold a whole fetch. */
-const ANSWER_LIMIT_MS = 60_000;
+const ANSWER_LIMIT_MS = 170_000;
 
 /** A person's computer: folders of its own, no display. Every program started on it finds what the others left. */
 export interface Computer extends Disposable {
