@@ -37,7 +37,7 @@ function invitation({
 test('an invitation is answered to its organiser, as the guest who was invited, after the calendar has it', async (t) => {
   const { mailbox } = testMailbox(t);
   mailbox.addAlias(1, 'sales@example.org', 'Sales');
-  const key = await keep(mailbox, { lines: invitation() });
+  const key = await keep(mailbox, { lines: ['Message-ID: <lunch@b.test>', ...invitation()] });
   const read = await mailbox.invite(1, key);
   assert.deepEqual([read?.summary, read?.repeatText], ['Lunch', 'Every Wednesday, 6 times']);
 
@@ -55,6 +55,7 @@ test('an invitation is answered to its organiser, as the guest who was invited, 
   const raw = mailbox.store.claimNextSend({ accountId: 1, now: Date.now() + 60_000 })?.raw.toString() ?? '';
   const reply = parseInvite(raw);
   assert.match(raw, /^From: Sales <sales@example\.org>/m);
+  assert.match(raw, /^In-Reply-To: <lunch@b\.test>/m, 'in its conversation, which then waits for nothing');
   assert.equal(reply?.method, 'REPLY');
   assert.deepEqual(reply?.attendees, [{ address: 'sales@example.org', name: '', status: 'TENTATIVE' }]);
 });
