@@ -38,6 +38,31 @@ test('what is hidden, and what is only like a name', () => {
   assert.equal(hiderFor([], ['Root@localhost', 'a']).hide('ROOT@LOCALHOST has a cat'), '{{A1}} has a cat');
 });
 
+test('names in scripts without capitals are hidden, and not cut out of other words', () => {
+  const cases: [script: string, name: string, text: string, sent: string][] = [
+    ['Chinese', '王小明', '请问王小明在吗？', '请问{{N1}}在吗？'],
+    ['Chinese, known in two words', '王 芳', '王芳和王 芳', '{{N1}}和{{N2}}'],
+    ['Japanese', '山田 太郎', '山田さん、山田太郎です', '{{N2}}さん、{{N1}}です'],
+    ['Japanese, from elsewhere', 'メアリー・スミス', 'メアリーさんとスミス氏', '{{N1}}さんと{{N2}}氏'],
+    ['Korean', '김 민수', '민수에게 김민수님이', '{{N2}}에게 {{N1}}님이'],
+    ['Thai', 'มาน ใจดี', 'คุณมานกับมานี', 'คุณ{{N1}}กับมานี'],
+    ['Lao', 'ສົມພອນ', 'ທ່ານສົມພອນມາ', 'ທ່ານ{{N1}}ມາ'],
+    ['Khmer', 'សុខា', 'លោកសុខាមក', 'លោក{{N1}}មក'],
+    ['Burmese', 'အောင်', 'ကိုအောင်က', 'ကို{{N1}}က'],
+    ['Hindi', 'राम शर्मा', 'राम ने रामायण पढ़ी, राम।', '{{N1}} ने रामायण पढ़ी, {{N1}}।'],
+    ['Georgian', 'ნინო', 'ნინო და ნინომარი', '{{N1}} და ნინომარი'],
+    ['Arabic', 'علي حسن', 'السلام عليكم يا علي، ولعلي وفعلي حسن', 'السلام عليكم يا {{N2}}، ول{{N2}} وف{{N1}}'],
+    ['Arabic, inside a word', 'علي', 'تعليم معلي', 'تعليم معلي'],
+    ['Hebrew', 'דוד לוי', 'שלום לדוד ושדוד, דודה וגדוד', 'שלום ל{{N1}} וש{{N1}}, דודה וגדוד'],
+    ['Latin among them', 'Bram Tolley', 'BramさんとBramble', '{{N1}}さんとBramble'],
+  ];
+  for (const [script, name, text, sent] of cases) {
+    const hider = hiderFor([name]);
+    assert.equal(hider.hide(text), sent.normalize(), script);
+    assert.equal(hider.putBack(sent), text.normalize(), script);
+  }
+});
+
 test('people are read from header lines, and titles are no names', () => {
   assert.deepEqual(peopleIn('"Quill, Dora" <dora@a.example>, bram@b.example; Mira Jo'), {
     names: ['Quill, Dora', 'Mira Jo'],

@@ -7,9 +7,20 @@ export const PLACEHOLDER = /\{\{[A-Z]\d{1,4}\}\}/g;
 export const MOST = 9999;
 
 const LETTER = String.raw`\p{L}\p{M}`;
+/** Chinese, Japanese, Korean, Thai, Lao, Khmer and Burmese run on from word to word, or join other words to a name. */
+const RUNS_ON = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ーｰ\p{sc=Bopomofo}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]`;
 /** A name ends where none of these follows. */
-const WORD = String.raw`[${LETTER}\p{N}_]`;
-const WORDS_IN = new RegExp(`${WORD}+`, 'gu');
+const WORD = String.raw`[[${LETTER}\p{N}_]--${RUNS_ON}]`;
+const WORDS_IN = new RegExp(`${WORD}+|${RUNS_ON}+`, 'gv');
+
+/** In Arabic and Hebrew "and", "to" or "in" is joined to the name, and up to two of them are. */
+const JOINED = String.raw`(?:[وبلكفובלמהשכ]\p{M}*)`;
+const BEGINS = `(?:(?<=(?<!${WORD})${JOINED}{0,2})|(?=${RUNS_ON}))`;
+/** A vowel sign or an accent belongs to the letter before it. */
+const ENDS = String.raw`(?!\p{M})(?:(?!${WORD})|(?<=${RUNS_ON}))`;
+/** A name that begins so can stand inside what counts as one word. */
+const INSIDE_WORDS = new RegExp(String.raw`^[${RUNS_ON}\p{sc=Arabic}\p{sc=Hebrew}]`, 'v');
+
 const LOCAL = String.raw`[${LETTER}\p{N}._%+'-]`;
 const LABEL = String.raw`[${LETTER}\p{N}-]`;
 
@@ -50,14 +61,17 @@ export function peopleIn(value: string): People {
   };
 }
 
+/** Most scripts write no capitals: there, any letter can begin a name. Those of Georgian count as small ones. */
+const BEGINS_NAME = /^(?:\p{Lu}|(?!\p{sc=Latin})\p{Lo}|\p{sc=Georgian})/u;
+
 const standsAlone = (word: string): boolean =>
-  word.length >= 2 && /^\p{Lu}/u.test(word) && !NOT_ALONE.has(word.toLowerCase());
+  word.length >= 2 && BEGINS_NAME.test(word) && !NOT_ALONE.has(word.toLowerCase());
 
 /** A name of several words, and those of them that are hidden on their own. */
 export function partsOf(name: string): { whole: string | null; parts: string[] } {
   const whole = collapsed(name);
   const parts = whole
-    .split(/[\s,]+/)
+    .split(/[\s,・]+/)
     .map((piece) => piece.replace(/^\P{L}+|[^\p{L}\p{M}]+$/gu, ''))
     .filter(standsAlone);
   return { whole: whole.includes(' ') ? whole : null, parts };
@@ -175,11 +189,15 @@ class KnownWords {
   /** Finds those that may stand in this text. Null: none can. */
   patternFor(text: string): RegExp | null {
     const there = new Set(this.#wordsOf(text));
+    // Looking through the text for every name takes long, and most have no such pair of letters in it.
+    const pairs = new Set(text.split('').map((letter, at) => letter + text.charAt(at + 1)));
+    const isInside = (word: string): boolean =>
+      (word.length < 2 || pairs.has(word.slice(0, 2))) && INSIDE_WORDS.test(word) && text.includes(word);
     const names = this.#known
-      .filter(({ words }) => words.every((word) => there.has(word)))
-      .map((name) => name.text.split(' ').map(asWritten).join(String.raw`\s+`));
+      .filter(({ words }) => words.every((word) => there.has(word) || isInside(word)))
+      .map((name) => nameAsWritten(name.text));
     if (names.length === 0) return null;
-    return new RegExp(`(?<!${WORD})(?:${names.join('|')})(?!${WORD})`, this.#ignoresCase ? 'giu' : 'gu');
+    return new RegExp(`${BEGINS}(?:${names.join('|')})${ENDS}`, this.#ignoresCase ? 'giv' : 'gv');
   }
 
   #wordsOf(text: string): string[] {
@@ -190,7 +208,14 @@ class KnownWords {
 const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 
 /** Many programs write a curved apostrophe, and a hyphen that breaks no line. */
-const asWritten = (text: string): string => literal(text).replace(/['’]/g, "['’]").replace(/[-‐‑]/g, '[-‐‑]');
+const asWritten = (text: string): string =>
+  literal(text).replace(/['’]/g, "['’]").replace(/[-‐‑]/g, String.raw`[\-‐‑]`);
+
+const BLANK_WITHIN = new RegExp(`(?<=${RUNS_ON}) (?=${RUNS_ON})`, 'gv');
+
+/** A blank may be any white space, and none between words that run on. */
+const nameAsWritten = (name: string): string =>
+  asWritten(name).replace(BLANK_WITHIN, String.raw`\s*`).replaceAll(' ', String.raw`\s+`);
 
 /** No address is longer. */
 const LONGEST_ADDRESS = 320;
