@@ -27,11 +27,36 @@ const PROMISED = `
   .trim()
   .split(/\s+/);
 
+const EDITOR_LIBRARY = ['model', 'state', 'view', 'history', 'commands', 'schema-list', 'keymap', 'transform'];
+
+/** A script of its own, which keeps its names to itself, and beside it the licences under which it may be passed on. */
+async function buildEditorLibrary(folder: string): Promise<void> {
+  const { metafile } = await build({
+    stdin: {
+      contents: EDITOR_LIBRARY.map((part) => `export * from 'prosemirror-${part}';`).join('\n'),
+      resolveDir: ROOT,
+    },
+    absWorkingDir: ROOT,
+    outfile: join(folder, 'prosemirror.js'),
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    globalName: 'ProseMirror',
+    target: 'chrome140',
+    metafile: true,
+    logLevel: 'warning',
+  });
+  const packages = Object.keys(metafile.inputs).flatMap((file) => /^node_modules\/[^/]+/.exec(file) ?? []);
+  const licences = new Set(packages.map((each) => readFileSync(join(ROOT, each, 'LICENSE'), 'utf8')));
+  writeFileSync(join(folder, 'prosemirror-LICENSE.txt'), [...licences].join('\n'));
+}
+
 async function buildPages(folder: string): Promise<void> {
   refuseForgotten(PAGES, [
     ...(await joinPage({ folder: PAGES, entry: 'main.ts', outfile: join(folder, 'app.js'), promised: PROMISED })),
     ...(await joinPage({ folder: PAGES, entry: 'printbar.ts', outfile: join(folder, 'printbar.js'), promised: [] })),
   ]);
+  await buildEditorLibrary(folder);
   await build({
     entryPoints: ['app.css', 'printbar.css'].map((name) => join(PAGES, 'styles', name)),
     outdir: folder,

@@ -135,7 +135,7 @@ test('a drafted reply takes the place of the words typed, and Undo brings them b
   await live.click('#c-ai-draft');
   await live.until(({ $ }) => $('composer-error').textContent.includes('Drafted. Read it before you send.'));
   assert.deepEqual(await lines(), ['Dear Jonas,', 'yes.', '', '--\u00a0', 'Ann Larsen', before[4]]);
-  await live.run(() => void document.execCommand('undo'));
+  await live.press('Control+z');
   assert.deepEqual(await lines(), before);
 
   await live.click('#composer-error [data-action="ai-report"]');

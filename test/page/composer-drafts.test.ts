@@ -28,7 +28,8 @@ test('twenty letters typed during a slow save go with one more, and the last one
   await write(live);
   const begun = () => live.until(({ writing }) => writing?.autosave.isBegun);
   await begun();
-  await type(live, 'twenty letters typed');
+  await type(live, 't');
+  await type(live, 'wenty letters typed');
   await pause(700);
   assert.deepEqual(await saves(), ['t', 'twenty letters typed']);
 

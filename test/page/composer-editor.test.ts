@@ -46,7 +46,7 @@ test('what is pasted is made harmless and goes into the message, wherever the ke
   });
   await live.run(({ $ }) => $('c-subject').focus());
   await live.until(({ $ }) => !$('composer-error').hidden);
-  const pasted = '<div>before<p>a <b>b</b><a href="https://x.org/">c</a></p>Map</div>';
+  const pasted = '<div>beforea <b>b</b><a href="https://x.org/">c</a></div><div>Map</div>';
   assert.equal(await html(live), pasted);
   assert.match(String(await live.run(({ $ }) => $('composer-error').textContent)), /2 images were left out/);
   assert.equal(await live.run(() => document.activeElement?.id), 'c-subject');
@@ -73,11 +73,9 @@ test('what is pasted is made harmless and goes into the message, wherever the ke
     document.execCommand('delete');
   });
   await write(live);
-  await live.run(({ $ }) => {
-    $('c-body').focus();
-    for (let times = 0; times < 5; times += 1) document.execCommand('undo');
-  });
-  assert.equal(await html(live), '<div><br></div>');
+  await live.run(({ $ }) => $('c-body').focus());
+  for (let times = 0; times < 5; times += 1) await live.press('Control+z');
+  assert.equal(await live.run(({ $ }) => $('c-body').textContent), '');
 });
 
 test('a link typed without its scheme is one when it arrives; clearing takes lists and quotes away', async () => {
@@ -92,10 +90,12 @@ test('a link typed without its scheme is one when it arrives; clearing takes lis
   assert.equal(await html(live), '<div>See <a href="https://x.org/plan">x.org/plan</a></div>');
 
   for (const format of ['insertUnorderedList', 'blockquote', 'code', 'bold']) {
-    const cleared = await live.run(({ $, composerEditor }, name) => {
+    await live.run(({ $ }) => {
       $('c-body').replaceChildren('words');
       $('c-body').focus();
       document.execCommand('selectAll');
+    });
+    const cleared = await live.run(({ $, composerEditor }, name) => {
       composerEditor.run(name);
       const formatted = $('c-body').innerHTML;
       composerEditor.run('removeFormat');

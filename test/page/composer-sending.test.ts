@@ -31,10 +31,8 @@ test('a message is queued once, taken back whole, and sent as it was written', a
   await live.click('#c-bcc-ask');
   await fill(live, { 'c-bcc': 'secret@example.org' });
   await type(live, 'See the attached plan.');
-  await live.run(({ composerEditor }) => {
-    document.execCommand('selectAll');
-    composerEditor.run('bold');
-  });
+  await live.run(() => void document.execCommand('selectAll'));
+  await live.run(({ composerEditor }) => composerEditor.run('bold'));
 
   await send();
   assert.equal((await look(live)).note, 'No subject. Press Send again to send without one.');

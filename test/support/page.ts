@@ -89,7 +89,8 @@ export class LivePage implements AsyncDisposable {
     holds: (page: MailPage, ...given: Given) => unknown,
     ...given: Given
   ): Promise<void> {
-    await until(async () => Boolean(await this.run(holds, ...given)), `the page: ${holds}`);
+    const holding = `Promise.resolve(${inPage(holds, ...given)}).then(Boolean)`;
+    await until(async () => (await this.program.page(holding)) === true, `the page: ${holds}`);
   }
 
   /** Presses "Get mail" once nothing else is being fetched: it would bring nothing then. */

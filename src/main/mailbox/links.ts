@@ -24,10 +24,12 @@ export function inspectAllLinks(
   return [...links.values()].map((link) => ({ ...link, ...inspect(link.href, { linkText: link.text }) }));
 }
 
-/** In a text made from the HTML, the address of each anchor stands a second time. */
-export function withoutAnchored(found: Link[], nodes: RichNode[]): Link[] {
-  const anchored = new Set(anchorsIn(nodes).map(({ href }) => href));
-  return found.filter(({ href }) => !anchored.has(href));
+/** In a text made from the HTML, links would stand a second time: by their words, and by the address behind those. */
+export function withoutAnchors(nodes: RichNode[]): RichNode[] {
+  return nodes.map((node) => {
+    if (typeof node === 'string') return node;
+    return node.tag === 'a' && node.attrs.href ? ' ' : { ...node, children: withoutAnchors(node.children) };
+  });
 }
 
 function anchorsIn(nodes: RichNode[]): Link[] {

@@ -14,7 +14,7 @@ import type { AttachmentInfo } from '@veltrane/desktop-core/records';
 import type { OpenedMessage, RichBody, WaysOut } from '../../bridge/operations/reading.ts';
 import { unsubscribeOf } from '../../sync/list-unsubscribe.ts';
 import { imageKind, safeFilename } from './file-kinds.ts';
-import { inspectAllLinks, withoutAnchored } from './links.ts';
+import { inspectAllLinks, withoutAnchors } from './links.ts';
 import { parseMailto } from './mailto.ts';
 
 /** What of a stored message there is to read. The HTML is kept beside the bytes, and shown also when they are damaged. */
@@ -47,8 +47,7 @@ export function opened(parsed: ParsedMessage | null, html: string | null): Opene
   const written =
     parsed?.ownText === false ? wordsOf(rich?.nodes ?? sanitiseHtml(parsed.html ?? '').nodes) : parsed?.text;
   const text = written?.trim() ?? '';
-  const find: typeof findLinks = (words) =>
-    parsed?.ownText === false ? withoutAnchored(findLinks(words), rich?.nodes ?? []) : findLinks(words);
+  const looseText = parsed?.ownText === false && rich ? wordsOf(withoutAnchors(rich.nodes)) : text;
   const attachments = parsed?.attachments.map(attachmentInfo) ?? [];
   const body = {
     text,
@@ -56,7 +55,7 @@ export function opened(parsed: ParsedMessage | null, html: string | null): Opene
     attachments: attachments.filter((part) => !isCryptoPart(part)),
     secured: inspectSecured({ contentType: parsed?.contentType ?? '', attachments, text }),
     unsubscribe: parsed && waysOut(parsed),
-    links: inspectAllLinks(text, rich, find, inspectLink),
+    links: inspectAllLinks(looseText, rich, findLinks, inspectLink),
   };
   return { parsed, body, pictures: clean?.images.map(({ src }) => src) ?? [] };
 }

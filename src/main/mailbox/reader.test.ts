@@ -71,12 +71,16 @@ test('an opened message is whole, and nothing of it is markup', async (t) => {
 test('a link that only the HTML has is listed once, and a bare address in it too', async (t) => {
   const { mailbox } = testMailbox(t);
   const key = await keep(mailbox, {
-    lines: [HTML, '', '<a href="https://a.test/1">One</a> or https://a.test/2 <a href="https://a.test/1">Again</a>'],
+    lines: [
+      HTML,
+      '',
+      '<a href="https://a.test/1">https://a.test/one</a> or https://a.test/2 <a href="https://a.test/1">Again</a>',
+    ],
   });
   const opened = await mailbox.open(1, key);
   assert.deepEqual(
     opened?.links.map(({ text }) => text),
-    ['https://a.test/2', 'One', 'Again'],
+    ['https://a.test/2', 'https://a.test/one', 'Again'],
   );
 });
 

@@ -75,6 +75,12 @@ export const PERSON_ITEMS: readonly Item[] = [
   { action: 'person:delete', label: 'Delete contact' },
 ];
 
+/** The editor of a message has a history of its own, which the engine's commands do not reach. */
+const HISTORY_ITEMS: readonly Item[] = [
+  { action: 'format:undo', label: 'Undo', accelerator: 'Ctrl+Z' },
+  { action: 'format:redo', label: 'Redo', accelerator: 'Ctrl+Shift+Z' },
+];
+
 export const FORMAT_ITEMS: readonly Item[] = [
   { action: 'format:bold', label: 'Bold', accelerator: 'Ctrl+B' },
   { action: 'format:italic', label: 'Italic', accelerator: 'Ctrl+I' },
@@ -131,7 +137,8 @@ export function install(
     const own = (items: readonly Item[]) => build(items, (action) => send?.(action, hint));
 
     const forPlace = (): MenuItemConstructorOptions[] => {
-      if (isEditable) return [...EDITING, ...(hint.rich ? [SEPARATOR, ...own(FORMAT_ITEMS)] : [])];
+      if (isEditable && hint.rich) return [...own(HISTORY_ITEMS), ...EDITING.slice(2), SEPARATOR, ...own(FORMAT_ITEMS)];
+      if (isEditable) return [...EDITING];
       // A message's links point nowhere by themselves; the page knows where each one goes.
       if (linkURL || kind === 'link') {
         return linkItems((kind === 'link' && hint.url) || linkURL || hint.url || '', openExternal);

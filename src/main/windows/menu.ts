@@ -51,8 +51,9 @@ export function installMenu({ compose, sync, settings, quit, command = () => {},
     {
       label: '&Edit',
       submenu: [
-        { role: 'undo' },
-        { role: 'redo' },
+        // The editor of a message has a history of its own, which the engine's commands do not reach.
+        shown('Undo', 'undo', 'Ctrl+Z'),
+        shown('Redo', 'redo', 'Ctrl+Shift+Z'),
         SEPARATOR,
         { role: 'cut' },
         { role: 'copy' },

@@ -125,8 +125,8 @@ async function checkReopening(t: CheckTools): Promise<void> {
   await t.page(({ $ }, words) => {
     $('c-body').textContent = words;
     $('c-body').dispatchEvent(new Event('input', { bubbles: true }));
-    $('composer-close').click();
   }, longer);
+  await t.press('#composer-close');
   const isWritten = await t.soon(() => mine(t).some(({ snippet }) => snippet.includes(longer)));
   t.say(isWritten && mine(t).length === 1, '⛔ it stays one draft, however often it is opened', mine(t).length);
 }

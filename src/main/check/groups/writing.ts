@@ -11,12 +11,15 @@ export async function writing(t: CheckTools): Promise<void> {
 }
 
 async function checkFormatting(t: CheckTools): Promise<void> {
-  const seen = await t.page(({ $ }) => {
+  await t.page(({ $ }) => {
     $('btn-write').click();
     const body = $('c-body');
     body.focus();
     body.textContent = 'words worth marking';
     getSelection()?.selectAllChildren(body);
+  });
+  const seen = await t.page(({ $ }) => {
+    const body = $('c-body');
     const bar = $('fmt-bar');
     const buttons = [...bar.querySelectorAll('button')];
     const bold = buttons.find(({ ariaLabel }) => ariaLabel === 'Bold');

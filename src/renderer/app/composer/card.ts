@@ -6,6 +6,7 @@ import { paintAttachments, showAttachmentRoom } from './attachments.ts';
 import { paintFromPicker } from './from.ts';
 import { keepInDrafts } from './keeping.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
+import { writeBody } from './rich-text.ts';
 import { addressBox } from './snapshot.ts';
 import { setWriting, type Writing, writing } from './state.ts';
 
@@ -28,10 +29,7 @@ export function showComposer(
   addressBox('c-bcc').value = fields.bcc ?? '';
   $('c-subject', HTMLInputElement).value = fields.subject;
   $('c-when', HTMLSelectElement).value = '';
-  const editor = $('c-body');
-  // Put in anew, it forgets its history: Undo would bring back words of the message before.
-  $('fmt-bar').before(editor);
-  editor.replaceChildren(body);
+  writeBody(body);
   paintFromPicker();
   paintCopyRows();
   paintAttachments();
@@ -41,7 +39,7 @@ export function showComposer(
   sayInComposer(null);
   $('c-ai-draft').hidden = true;
   $('composer').hidden = false;
-  editor.scrollTop = 0;
+  $('c-body').scrollTop = 0;
 }
 
 /** Takes the card away. The message is the caller's to keep. */

@@ -6,7 +6,6 @@ import { accountId, signature } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { COPY_BOXES, closeComposer, showComposer } from './card.ts';
 import { offerDraftReply } from './draft-reply.ts';
-import { bodyEdited } from './editor.ts';
 import { adoptMailbox } from './mailbox-in-hand.ts';
 import { noteTrouble } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
@@ -120,7 +119,6 @@ for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) {
   });
 }
 $('c-subject').addEventListener('input', touchDraft);
-$('c-body').addEventListener('input', bodyEdited);
 $('c-body').addEventListener('blur', () => {
   // Only what was written in: leaving a message that nobody touched makes no draft of it.
   if (writing?.autosave.isWritten) touchDraft();

@@ -3,10 +3,9 @@ import { neighbours } from '../../kit/neighbours.ts';
 import { googleKeepsMail } from '../state.ts';
 import { closeComposer } from './card.ts';
 import { sayInComposer } from './notes.ts';
-import { select } from './rich-text.ts';
+import { replaceWords } from './rich-text.ts';
 import { ENDS_OWN_WORDS, ownWords } from './saved-replies.ts';
 import { writing } from './state.ts';
-import { withSpacesKept } from './written-text.ts';
 
 const button = $('c-ai-draft', HTMLButtonElement);
 
@@ -30,7 +29,7 @@ async function draftReply(): Promise<void> {
   if (asked.sending) return;
   const { assistant } = neighbours;
   if (answer?.ok) {
-    putDraftInBody(answer.text);
+    replaceWords(answer.text, (line) => ENDS_OWN_WORDS.test(line.replaceAll('\u00a0', ' ')));
     sayInComposer('Drafted. Read it before you send.');
     if (assistant) $('composer-error').append(' ', assistant.reportRow('Draft reply', answer));
     return;
@@ -41,31 +40,6 @@ async function draftReply(): Promise<void> {
   // The other view is behind this card.
   if (connect) connect.addEventListener('click', closeComposer);
   $('composer-error').append(' ', connect);
-}
-
-/** In the place of the person's own words, and as typing: it is saved, and Undo brings theirs back. */
-function putDraftInBody(text: string): void {
-  const body = $('c-body');
-  body.focus();
-  const own = document.createRange();
-  own.selectNodeContents(body);
-  const end = endOfOwnWords(body);
-  if (end) own.setEndBefore(end);
-  select(own);
-  document.execCommand('insertText', false, withSpacesKept(end ? `${text}\n\n` : text));
-}
-
-/** The line of the sign-off, or of who wrote what is quoted. */
-function endOfOwnWords(body: HTMLElement): Node | null {
-  const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) {
-    const { currentNode } = texts;
-    if (!ENDS_OWN_WORDS.test((currentNode.textContent ?? '').replaceAll('\u00a0', ' '))) continue;
-    let line: Node = currentNode;
-    while (!line.previousSibling && line.parentNode && line.parentNode !== body) line = line.parentNode;
-    return line;
-  }
-  return null;
 }
 
 button.addEventListener('click', draftReply);

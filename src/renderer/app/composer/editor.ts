@@ -28,10 +28,5 @@ export const composerEditor = VtrEditor.attach({
   },
   onChange: bodyEdited,
   onFiles: attachPastedFiles,
-  onPicturesLeftOut: (count) =>
-    sayInComposer(
-      count === 1
-        ? 'One image was left out — pasted images are not sent. Attach the file instead.'
-        : `${count} images were left out — pasted images are not sent. Attach them instead.`,
-    ),
+  onNotice: sayInComposer,
 });

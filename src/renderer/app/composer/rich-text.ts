@@ -1,10 +1,17 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
+import type { Mark, Slice } from 'prosemirror-model';
+import type { EditorState, Transaction } from 'prosemirror-state';
+import type { EditorView, NodeView } from 'prosemirror-view';
 import { make } from '../../kit/elements.ts';
 import { blocksOf, MOST_IN_A_BLOCK } from '../../kit/long-text.ts';
+import { counted } from '../../kit/words.ts';
+import { asSent } from './as-sent.ts';
+import { COMMANDS, isOn, KEYS, TOGGLES } from './editing.ts';
+import { blockType, messageSchema, styleType } from './message-schema.ts';
 import { withSpacesKept } from './written-text.ts';
 
-// The words live in the editable element alone. Formatting goes through the browser's own editing commands, which keep
-// one undo history with typing.
+// The editor library holds the message as a tree and draws it: nothing else touches the editable element. Whatever a
+// script writes there all the same is read as typing, once that script has ended.
 
 interface RichTextOptions {
   body: HTMLElement;
@@ -17,11 +24,11 @@ interface RichTextOptions {
   written(): unknown;
   /** A formatted paste is in the message when this answers. */
   onPasting(pasted: Promise<void>): void;
-  /** Told of changes that raise no edit event of their own. */
+  /** A person changed the message, by typing or otherwise. */
   onChange(): void;
   onFiles(files: File[]): void;
-  /** So many pictures of a paste stayed out. */
-  onPicturesLeftOut(count: number): void;
+  /** Something was left out. */
+  onNotice(words: string): void;
 }
 
 export interface RichTextEditor {
@@ -31,99 +38,166 @@ export interface RichTextEditor {
   focus(): void;
 }
 
-const edit = (command: string, value?: string): boolean => document.execCommand(command, false, value);
+/** The one editor of the page. */
+let view: EditorView;
 
-const isOn = (command: string): boolean => {
-  try {
-    return document.queryCommandState(command);
-  } catch {
-    return false;
-  }
-};
+const reader = ProseMirror.DOMParser.fromSchema(messageSchema);
 
-export const selectionIn = (body: HTMLElement): Range | null => {
-  const selection = getSelection();
-  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
-  return range && body.contains(range.commonAncestorContainer) ? range : null;
-};
-
-export function select(range: Range): void {
-  getSelection()?.removeAllRanges();
-  getSelection()?.addRange(range);
+/** No caret can stand beside a table or a rule, so there is always a line above and below. */
+function withOuterLines(tr: Transaction): Transaction {
+  const isClosed = (block: typeof tr.doc | null) => block?.isLeaf || block?.type.spec.isolating;
+  if (isClosed(tr.doc.lastChild)) tr.insert(tr.doc.content.size, blockType('div').create());
+  if (isClosed(tr.doc.firstChild)) tr.insert(0, blockType('div').create());
+  return tr;
 }
 
-function isInQuote(): boolean {
-  const at = getSelection()?.anchorNode;
-  return Boolean((at instanceof Element ? at : at?.parentElement)?.closest('[contenteditable] blockquote'));
+const PLUGINS = [
+  ProseMirror.history(),
+  new ProseMirror.Plugin({
+    appendTransaction(transactions, _before, { tr }) {
+      return transactions.some(({ docChanged }) => docChanged) && withOuterLines(tr).docChanged ? tr : null;
+    },
+  }),
+];
+
+function stateOf(content: Node): EditorState {
+  const state = ProseMirror.EditorState.create({ doc: reader.parse(content), plugins: PLUGINS });
+  return ProseMirror.EditorState.create({ doc: withOuterLines(state.tr).doc, plugins: PLUGINS });
 }
 
-/** The browser writes the line anew, and keeps the place of what is selected in it, but not that of a bare caret. */
-function toggleList(command: string): void {
-  const selection = getSelection();
-  const isCaret = selection?.isCollapsed && selection.focusNode instanceof Text && selection.focusOffset > 0;
-  if (isCaret) selection.modify('extend', 'backward', 'character');
-  edit(command);
-  const list = selection?.anchorNode?.parentElement?.closest<HTMLElement>('[contenteditable] :is(ul, ol)');
-  if (list) list.dir = 'auto';
-  if (isCaret) selection.collapseToEnd();
+/** Puts another message into the editor, with a history of its own. No edit of a person. */
+export function writeBody(content: Node): void {
+  // Put in anew, the element loses the engine's own history, which other fields share with it.
+  view.dom.before(view.dom);
+  view.updateState(stateOf(content));
+  chooseSides();
 }
 
-/** Quotes can stand in each other, as deep as a long exchange of letters. */
-function unquote(): void {
-  for (let depth = 0; depth < 20 && isInQuote(); depth += 1) edit('outdent');
+/** The message as it is sent and kept. */
+export const bodyAsSent = (): HTMLElement => asSent(view.state.doc);
+
+export function selectedWords(): string {
+  const { from, to } = view.state.selection;
+  return view.state.doc.textBetween(from, to, '\n', '\n');
 }
 
-function clearFormat(): void {
-  edit('removeFormat');
-  for (const list of LIST_COMMANDS) if (isOn(list)) toggleList(list);
-  unquote();
-  edit('formatBlock', 'div');
+/** Undo takes this back alone, not with the letters typed around it. */
+const inOneStep = (tr: Transaction): void => view.dispatch(tr.setMeta('uiEvent', 'command').scrollIntoView());
+
+/** Plain text, written as the words beside it. Its first and last line join those that it is put into. */
+function linesOf(text: string, styles: readonly Mark[]): Slice {
+  const lines = text
+    .split(/\r\n?|\n/)
+    .map((line) => blockType('div').create(null, line ? messageSchema.text(line, styles) : null));
+  return new ProseMirror.Slice(ProseMirror.Fragment.from(lines), 1, 1);
 }
 
-const STYLE_COMMANDS = ['bold', 'italic', 'underline', 'strikeThrough'] as const;
-const LIST_COMMANDS = ['insertUnorderedList', 'insertOrderedList'] as const;
-const TOGGLES = [...STYLE_COMMANDS, ...LIST_COMMANDS];
+/** In the place of what is selected, and as typing: it is saved, and Undo takes it back. */
+export function insertWords(text: string, tr = view.state.tr): void {
+  const { $from } = tr.selection;
+  if ($from.parent.type.spec.code) tr.insertText(text.replace(/\r\n?/g, '\n'));
+  else tr.replaceSelection(linesOf(text, view.state.storedMarks ?? $from.marks()));
+  inOneStep(tr);
+  view.focus();
+}
 
-const COMMANDS: Readonly<Record<string, () => unknown>> = {
-  ...Object.fromEntries(STYLE_COMMANDS.map((name) => [name, () => edit(name)])),
-  ...Object.fromEntries(LIST_COMMANDS.map((name) => [name, () => toggleList(name)])),
-  blockquote: () => (isInQuote() ? unquote() : edit('formatBlock', 'blockquote')),
-  code: () => edit('formatBlock', 'pre'),
-  removeFormat: clearFormat,
-};
+/** In the place of everything above the line that `isEnd` knows, or of the whole message. */
+export function replaceWords(text: string, isEnd: (line: string) => boolean): void {
+  const { doc, tr } = view.state;
+  let end = doc.content.size;
+  doc.descendants((node, at) => {
+    if (end === doc.content.size && node.isTextblock && isEnd(node.textContent)) end = at;
+    return end === doc.content.size;
+  });
+  const isWhole = end === doc.content.size;
+  const first = ProseMirror.Selection.atStart(doc);
+  const last = ProseMirror.Selection.near(doc.resolve(end), -1);
+  tr.setSelection(ProseMirror.TextSelection.create(doc, first.from, Math.max(first.from, last.to)));
+  insertWords(isWhole ? text : `${text}\n`, tr);
+}
 
-let isPrepared = false;
+/** Their marks and lines stand where their words begin. */
+const SIDED_BLOCKS = ['blockquote', 'ul', 'ol'];
 
-/** Tags, not styles: a message is sent without styles. */
-function prepareEditing(): void {
-  if (isPrepared) return;
-  isPrepared = true;
-  edit('styleWithCSS', 'false');
-  edit('defaultParagraphSeparator', 'div');
+function sided(tag: string): NodeView {
+  const dom = document.createElement(tag);
+  return { dom, contentDOM: dom, ignoreMutation: ({ type }) => type === 'attributes' };
+}
+
+/** Once the words are in: set before, each line that is added would make the engine look through the letters anew. */
+function chooseSides(): void {
+  for (const block of view.dom.querySelectorAll<HTMLElement>(':is(blockquote, ul, ol):not([dir])')) block.dir = 'auto';
 }
 
 function attach(options: RichTextOptions): RichTextEditor {
-  const { body, bar, onChange } = options;
+  const { body, bar, written, onChange } = options;
 
   const refresh = (): void => {
     for (const name of TOGGLES) {
       const button = bar.querySelector<HTMLElement>(`[data-cmd="${name}"]`);
-      button?.classList.toggle('on', isOn(name));
-      if (button) button.ariaPressed = String(isOn(name));
+      const on = isOn(view.state, name);
+      button?.classList.toggle('on', on);
+      if (button) button.ariaPressed = String(on);
     }
   };
 
   const run = (name: string): void => {
-    if (!options.written()) return;
+    if (!written()) return;
     if (name === 'link') return void makeLink(options);
-    const command = Object.hasOwn(COMMANDS, name) && COMMANDS[name];
-    if (!command) return;
-    prepareEditing();
-    body.focus();
-    command();
-    refresh();
-    onChange();
+    if (!Object.hasOwn(COMMANDS, name)) return;
+    view.focus();
+    COMMANDS[name]?.(view.state, inOneStep);
   };
+  /** Also when nothing is left to undo: the engine would look for something itself. */
+  const key = (name: string) => () => {
+    run(name);
+    return true;
+  };
+
+  view = new ProseMirror.EditorView(
+    { mount: body },
+    {
+      state: stateOf(document.createDocumentFragment()),
+      plugins: [
+        ProseMirror.keymap({
+          'Mod-z': key('undo'),
+          'Mod-Shift-z': key('redo'),
+          'Mod-y': key('redo'),
+          'Mod-b': key('bold'),
+          'Mod-i': key('italic'),
+          'Mod-u': key('underline'),
+          'Mod-k': key('link'),
+        }),
+        ProseMirror.keymap(KEYS),
+      ],
+      nodeViews: Object.fromEntries(SIDED_BLOCKS.map((tag) => [tag, () => sided(tag)])),
+      clipboardTextSerializer: ({ content }) => content.textBetween(0, content.size, '\n', '\n'),
+      dispatchTransaction(tr) {
+        const before = view.state;
+        // Commands, and what the library itself cuts and drops.
+        const isOneStep = tr.getMeta('uiEvent') !== undefined;
+        let state = before.apply(isOneStep ? ProseMirror.closeHistory(tr) : tr);
+        if (isOneStep) state = state.apply(ProseMirror.closeHistory(state.tr));
+        view.updateState(state);
+        refresh();
+        if (state.doc === before.doc) return;
+        chooseSides();
+        onChange();
+      },
+      handleDOMEvents: {
+        paste(_view, event) {
+          event.preventDefault();
+          paste(options, event.clipboardData);
+          return true;
+        },
+        // Only what was picked up in the message itself: markup from elsewhere would go past the sanitiser.
+        drop(_view, event) {
+          if (!view.dragging) event.preventDefault();
+          return !view.dragging;
+        },
+      },
+    },
+  );
 
   // On the press, not the click: by then the words would no longer be selected.
   bar.addEventListener('mousedown', (event) => {
@@ -138,18 +212,7 @@ function attach(options: RichTextOptions): RichTextEditor {
     if (button && event.detail === 0) run(button.dataset.cmd ?? '');
   });
   walkByArrows(bar);
-  body.addEventListener('focus', prepareEditing);
-  body.addEventListener('keyup', refresh);
-  body.addEventListener('keydown', (event) => {
-    if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey)) return;
-    event.preventDefault();
-    run('link');
-  });
-  document.addEventListener('selectionchange', () => {
-    if (body.contains(document.activeElement)) refresh();
-  });
-  listenForPastes(options);
-  return { run, refresh, focus: () => body.focus() };
+  return { run, refresh, focus: () => view.focus() };
 }
 
 /** Tab stops at one of the buttons, and the arrow keys go on from there: Send is not a dozen presses away. */
@@ -170,97 +233,72 @@ function walkByArrows(bar: HTMLElement): void {
   });
 }
 
+/** What stands before an address that is no web page. `wiki:8080` is a computer and its door. */
+const schemeOf = (typed: string): string | undefined =>
+  /^(?:tel|sms|[a-z][a-z\d+.-]*(?=:(?!\d+(?:[/?#]|$)))):/i.exec(typed)?.[0].toLowerCase();
+
 /** An address without its scheme would be no link once it is sent. */
 const wholeAddress = (typed: string): string => {
-  if (/^[a-z][a-z\d+.-]*:/i.test(typed)) return typed;
+  if (schemeOf(typed)) return typed;
   return `${/^[^/\s]+@[^/\s]+$/.test(typed) ? 'mailto:' : 'https://'}${typed}`;
 };
 
-async function makeLink({ body, askLink, written, onChange }: RichTextOptions): Promise<void> {
+const SENT_SCHEMES = ['http:', 'https:', 'mailto:'];
+
+async function makeLink({ askLink, written, onNotice }: RichTextOptions): Promise<void> {
   const before = written();
-  // Asking takes the focus, and the selection with it.
-  const range = selectionIn(body)?.cloneRange();
   const address = await askLink();
   if (written() !== before) return;
-  body.focus();
-  if (range) select(range);
+  view.focus();
   if (!address) return;
-  if (!range || range.collapsed) {
-    edit('insertText', address);
-    const { focusNode, focusOffset } = getSelection() ?? {};
-    if (!focusNode || focusOffset === undefined) return;
-    const typed = document.createRange();
-    typed.setStart(focusNode, Math.max(0, focusOffset - address.length));
-    typed.setEnd(focusNode, focusOffset);
-    select(typed);
+  const { tr, selection } = view.state;
+  const { from, empty } = selection;
+  if (empty) tr.insertText(address);
+  const to = empty ? from + address.length : selection.to;
+  const scheme = schemeOf(address);
+  if (scheme && !SENT_SCHEMES.includes(scheme)) {
+    onNotice(`A link to “${scheme}” is not sent. Only web and mail addresses are.`);
+  } else {
+    tr.addMark(from, to, styleType('a').create({ href: wholeAddress(address) }));
   }
-  edit('createLink', wholeAddress(address));
-  getSelection()?.collapseToEnd();
-  onChange();
+  inOneStep(tr.setSelection(ProseMirror.TextSelection.create(tr.doc, to)));
 }
 
 /** The browser's name for a picture that is no file anywhere. */
 export const isClipboardPicture = ({ name }: File): boolean => name === 'image.png';
 
-function listenForPastes(options: RichTextOptions): void {
-  const { body, sanitise, written, onChange, onFiles, onPasting, onPicturesLeftOut } = options;
-  /** A paste is no editing command: the browser's history does not know it. */
-  let takeBack: (() => void) | null = null;
-  body.addEventListener('input', () => {
-    takeBack = null;
-  });
-  body.addEventListener('keydown', (event) => {
-    if (!takeBack || event.key.toLowerCase() !== 'z' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
-    event.preventDefault();
-    takeBack();
-    takeBack = null;
-    onChange();
-  });
-
-  const pasteFormatted = async (html: string, text: string): Promise<void> => {
-    const before = written();
-    const place = selectionIn(body)?.cloneRange();
-    const clean = await sanitise(html).catch(() => null);
-    // The person may have gone on to another field, or another message.
-    const range = selectionIn(body) ?? place;
-    if (!range || written() !== before) return;
-    takeBack = insert(range, clean ? buildNodes(clean.nodes) : text.split('\n').map(lineElement));
-    onChange();
-    if (clean?.images.length) onPicturesLeftOut(clean.images.length);
-  };
-
-  body.addEventListener('paste', (event) => {
-    event.preventDefault();
-    const files = [...(event.clipboardData?.files ?? [])];
-    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => event.clipboardData?.getData(type));
-    // Copied from a spreadsheet, words come with a picture of themselves. A picture that was copied comes without words.
-    const isOfWords = html !== '' && text.trim() !== '' && files.every(isClipboardPicture);
-    if (files.length > 0 && !isOfWords) return onFiles(files);
-    if (html) onPasting(pasteFormatted(html, text));
-    else edit('insertText', withSpacesKept(text));
-  });
+function paste(options: RichTextOptions, data: DataTransfer | null): void {
+  const files = [...(data?.files ?? [])];
+  const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) => data?.getData(type));
+  // Copied from a spreadsheet, words come with a picture of themselves. A picture that was copied comes without words.
+  const isOfWords = html !== '' && text.trim() !== '' && files.every(isClipboardPicture);
+  if (files.length > 0 && !isOfWords) options.onFiles(files);
+  else if (html) options.onPasting(pasteFormatted(options, html, text));
+  else insertWords(text);
 }
 
-/** Puts nodes in place of what is selected. Answers how to undo it. */
-function insert(range: Range, nodes: Node[]): () => void {
-  const removed = range.extractContents();
-  const { startContainer: line } = range;
-  // An empty line holds a break, which would stay below what is pasted.
-  if (line instanceof Element && line.childNodes.length === 1 && line.firstElementChild?.tagName === 'BR') {
-    removed.append(line.firstElementChild);
+async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, html: string, text: string) {
+  const before = written();
+  const clean = await sanitise(html).catch(() => null);
+  if (written() !== before) return;
+  const { tr } = view.state;
+  // Code has no look of its own.
+  if (!clean || tr.selection.$from.parent.type.spec.code) return insertWords(text);
+  // What was copied here has its spaces as they are; elsewhere they are those of the markup.
+  const preserveWhitespace = html.includes('data-pm-slice');
+  const { content } = reader.parse(make('div', '', ...buildNodes(clean.nodes)), { preserveWhitespace });
+  const { to } = tr.selection;
+  // Tables stay closed: their cells would run into the line that they are pasted into.
+  tr.replaceSelection(ProseMirror.Slice.maxOpen(content, false));
+  const [behind, steps] = [tr.mapping.map(to), tr.steps.length];
+  const place = withOuterLines(tr).mapping.slice(steps).map(behind, -1);
+  inOneStep(tr.setSelection(ProseMirror.Selection.near(tr.doc.resolve(place))));
+  const { length } = clean.images;
+  if (length === 1) {
+    onNotice('One image was left out — pasted images are not sent. Attach the file instead.');
+  } else if (length > 1) {
+    onNotice(`${counted(length, 'image')} were left out — pasted images are not sent. Attach them instead.`);
   }
-  const end = document.createTextNode('');
-  for (const node of [end, ...nodes.toReversed()]) range.insertNode(node);
-  range.setStartAfter(end);
-  range.collapse(true);
-  if (document.activeElement?.contains(end)) select(range);
-  return () => {
-    for (const node of nodes) (node as ChildNode).remove();
-    range.setStartBefore(end);
-    range.insertNode(removed);
-    range.collapse(false);
-    select(range);
-  };
 }
 
 /** The sanitiser decides which tags there are. Of their attributes only a link's address is kept. */

@@ -12,6 +12,7 @@ import { COPY_BOXES, hideComposer, lockFields, paintCopyRows } from './card.ts';
 import { afterDraftChange } from './draft-count.ts';
 import { keepInDrafts } from './keeping.ts';
 import { noteComposer, sayInComposer } from './notes.ts';
+import { bodyAsSent } from './rich-text.ts';
 import { addressBox, composerSnapshot } from './snapshot.ts';
 import { type Writing, writing } from './state.ts';
 import { writtenText } from './written-text.ts';
@@ -24,7 +25,7 @@ function whatToSayBeforeSending({ attached }: Writing): string | null {
   if ($('c-subject', HTMLInputElement).value.trim() === '') {
     return 'This message has no subject. Press Send again to send it without one.';
   }
-  const own = $('c-body').cloneNode(true) as HTMLElement;
+  const own = bodyAsSent();
   for (const quote of own.querySelectorAll('blockquote')) quote.remove();
   return attached.length === 0 && MEANT_TO_ATTACH.test(writtenText(own))
     ? 'This message mentions an attachment and has none. Press Send again to send it as it is.'

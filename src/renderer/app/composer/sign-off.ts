@@ -1,6 +1,5 @@
 import { call } from '../../kit/call.ts';
-import { $ } from '../../kit/elements.ts';
-import { VtrEditor } from './rich-text.ts';
+import { VtrEditor, writeBody } from './rich-text.ts';
 import type { Writing } from './state.ts';
 
 /** RFC 3676 section 4.3: the blank after the hyphens belongs to the line. */
@@ -28,6 +27,6 @@ export function swapSignOff(of: Writing, signOff: string): boolean {
   if (of.bodyTyped || block === undefined) return false;
   of.text = of.text.replace(block, () => after && signOffBlock(after));
   of.signOff = signOff;
-  $('c-body').replaceChildren(VtrEditor.fromPrefill(of.text));
+  writeBody(VtrEditor.fromPrefill(of.text));
   return true;
 }

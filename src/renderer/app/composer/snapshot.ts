@@ -1,5 +1,6 @@
 import type { DraftSnapshot } from '../../../bridge/operations/drafts.ts';
 import { $ } from '../../kit/elements.ts';
+import { bodyAsSent } from './rich-text.ts';
 import { writing } from './state.ts';
 import { writtenText } from './written-text.ts';
 
@@ -8,7 +9,7 @@ export const addressBox = (name: 'c-to' | 'c-cc' | 'c-bcc'): HTMLTextAreaElement
 
 /** Everything that is on screen in the composer, read afresh each time. */
 export function composerSnapshot(): DraftSnapshot {
-  const body = $('c-body');
+  const body = bodyAsSent();
   return {
     aliasId: writing?.aliasId ?? null,
     kind: writing?.kind ?? 'new',

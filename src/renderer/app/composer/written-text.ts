@@ -71,8 +71,11 @@ function walk(parent: Node, lines: Lines, isPreformatted: boolean): void {
       walk(node, lines, isPreformatted);
       continue;
     }
-    const isBlock = BLOCKS.has(tagName);
-    if (isBlock) lines.end(SPACED.has(tagName));
+    // The words of a cell stay in its row, and an item stands close to the next, whatever holds them.
+    const isInRow = parent.childNodes.length === 1 && /^T[DH]$/.test(parent.nodeName);
+    const isBlock = BLOCKS.has(tagName) && !isInRow;
+    const isSpaced = SPACED.has(tagName) && parent.nodeName !== 'LI';
+    if (isBlock) lines.end(isSpaced);
     if (tagName === 'LI') {
       number += 1;
       lines.mark = parent.nodeName === 'OL' ? `${number}. ` : '- ';
@@ -81,7 +84,7 @@ function walk(parent: Node, lines: Lines, isPreformatted: boolean): void {
     if (tagName === 'BLOCKQUOTE') lines.quote = `${quote}> `;
     walk(node, lines, isPreformatted || tagName === 'PRE');
     if (tagName === 'LI' && lines.mark) lines.break();
-    if (isBlock) lines.end(SPACED.has(tagName));
+    if (isBlock) lines.end(isSpaced);
     lines.quote = quote;
   }
 }

@@ -89,6 +89,9 @@ function runCommand(command: string): unknown {
     if (card === 'composer' && name === 'markUnread') return composerEditor.run('underline');
     if (card && !(card === 'composer' && name.startsWith('format:'))) return;
   }
+  if (name === 'undo' || name === 'redo') {
+    return $('c-body').matches(':focus') ? composerEditor.run(name) : document.execCommand(name);
+  }
   if (name.startsWith('format:')) return composerEditor.run(name.slice('format:'.length));
   const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
   if (page) return page();

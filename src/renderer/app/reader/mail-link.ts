@@ -1,4 +1,4 @@
-import { make } from '../../kit/elements.ts';
+import { $, make } from '../../kit/elements.ts';
 
 /** The main process opens web and mail addresses, and no others. */
 export async function openOutside(address: string): Promise<boolean> {
@@ -25,3 +25,17 @@ export function mailLink(address: string): HTMLAnchorElement {
   });
   return link;
 }
+
+/** The engine copies what it shows. For that moment the links lead where they say, and notices cannot be selected. */
+$('reader').addEventListener('copy', ({ currentTarget }) => {
+  const reader = currentTarget as HTMLElement;
+  const links = [...reader.querySelectorAll<HTMLAnchorElement>('a[data-url]')];
+  const bodies = [...reader.querySelectorAll('.read-body')];
+  const isOfMessage = bodies.some((body) => getSelection()?.containsNode(body, true));
+  for (const link of links) link.href = link.dataset.url ?? '';
+  reader.classList.toggle('copying', isOfMessage);
+  setTimeout(() => {
+    for (const link of links) link.setAttribute('href', '#');
+    reader.classList.remove('copying');
+  });
+});

@@ -35,7 +35,8 @@ export function inlineImage({ cid, alt, width, height }: Attributes, message: Re
 
 /** A picture that lies with the sender, who would learn of its being fetched. */
 export function imagePlaceholder({ index, alt }: Attributes): HTMLElement {
-  const box = make('span', 'img-blocked', icon('warning'), make('span', '', String(alt || 'image')));
+  const words = alt ? make('span', '', String(alt)) : make('span', 'img-unnamed', 'image');
+  const box = make('span', 'img-blocked', icon('warning'), words);
   box.dataset.index = String(index);
   return box;
 }

@@ -1,0 +1,54 @@
+import type { Node as MessageNode } from 'prosemirror-model';
+import { messageSchema } from './message-schema.ts';
+import { withSpacesKept } from './written-text.ts';
+
+const writer = ProseMirror.DOMSerializer.fromSchema(messageSchema);
+
+/** A message as it is sent and kept: other programs show no empty block, and only the first of several spaces. */
+export function asSent(message: MessageNode): HTMLElement {
+  const body = document.createElement('div');
+  writer.serializeFragment(message.content, { document }, body);
+  for (const line of body.querySelectorAll('div, p, h1, h2, h3, h4, h5, h6, pre')) {
+    // A cell without words is no line of the plain text.
+    if (line.matches('td > :only-child, th > :only-child') && line.textContent === '') line.remove();
+    else keepAsSeen(line);
+  }
+  for (const line of body.querySelectorAll(':is(li, td, th, caption) > div:first-child')) {
+    if (line.nextElementSibling?.tagName !== 'DIV') line.replaceWith(...line.childNodes);
+  }
+  return body;
+}
+
+function keepAsSeen(line: Element): void {
+  const pieces: (Text | Element)[] = [];
+  const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  while (walker.nextNode()) {
+    const piece = walker.currentNode;
+    if (piece instanceof Text || piece.nodeName === 'BR') pieces.push(piece as Text | Element);
+  }
+  if (line.tagName === 'PRE') keepFirstBreak(pieces);
+  else keepSpaces(pieces);
+  const last = pieces.at(-1);
+  if (!(last instanceof Text && /[^\n]$/.test(last.data))) line.append(document.createElement('br'));
+}
+
+/** Over the whole line: two spaces can stand in two styles. */
+function keepSpaces(pieces: (Text | Element)[]): void {
+  const texts = pieces.map((piece) => (piece instanceof Text ? piece.data.replaceAll('\t', '    ') : '\n'));
+  const words = texts.join('');
+  const kept = withSpacesKept(words);
+  if (kept === words) return;
+  let at = 0;
+  for (const [index, piece] of pieces.entries()) {
+    const { length } = texts[index] ?? '';
+    if (piece instanceof Text) piece.data = kept.slice(at, at + length);
+    at += length;
+  }
+}
+
+/** Whoever reads the markup drops the first line break of such a block. */
+function keepFirstBreak([first]: (Text | Element)[]): void {
+  if (!(first instanceof Text && first.data.startsWith('\n'))) return;
+  first.before(document.createElement('br'));
+  first.data = first.data.slice(1);
+}
