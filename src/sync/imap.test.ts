@@ -218,6 +218,17 @@ test('messages come whole: those with a broken envelope too, and nothing that wa
   assert.deepEqual([await client.fetchUids('INBOX', []), asked(/FETCH/).length], [[], 1]);
 });
 
+test('a folder that was open is renamed without being closed, which would remove what others marked as deleted', async (t) => {
+  const { imap, client, asked } = await setUp(t);
+  imap.addFolder('Work');
+  imap.deliver('Work', mail('one'), { flags: new Set(['\\Deleted']) });
+  await client.markAllSeen('Work');
+  assert.equal(await client.revive({ asks: true }), true);
+  assert.equal(await client.renameFolder('Work', 'Done'), 'Done');
+  assert.deepEqual(asked(/^(CLOSE|UNSELECT)/), []);
+  assert.equal(imap.folder('Done').messages.length, 1);
+});
+
 test("Trash and Sent are found by mark, then by the name nearest to the top, never among other people's", async (t) => {
   const cases: { folders: [path: string, specialUse?: string][]; trash: string | null; sent: string | null }[] = [
     { folders: [['Trash'], ['Old', '\\TRASH'], ['Sent'], ['Gone', '\\Sent']], trash: 'Old', sent: 'Gone' },

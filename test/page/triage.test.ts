@@ -221,3 +221,28 @@ test('mail that was deleted on the phone leaves the list, is found as gone, and 
   await says(live, 'Deleted for good.');
   await live.until(({ items }) => items.length === 0);
 });
+
+test('what is done to many counts down, leaves other lists alone, and ends where the person stops it', async () => {
+  await using live = await LivePage.withMail();
+  const bar = () => live.run(({ $ }) => [$('bulk').hidden, $('bulk-n').textContent]);
+  const says = (words: string) => live.until(({ $ }, wanted) => $('bulk-n').textContent === wanted, words);
+  const starred = () => live.imap.folder('INBOX').messages.filter(({ flags }) => flags.has('\\Flagged')).length;
+  const before = starred();
+  live.imap.when(/^UID STORE/, { delayMs: 1500 });
+  await live.click('.msg .msg-pick');
+  await live.click('[data-bulk="all"]');
+  const count = await live.run(({ items }) => items.length);
+  await live.click('[data-bulk="star"]');
+  await says(`${count - 1} conversations left`);
+
+  await live.click('[data-state="none"]');
+  await live.until(({ items }) => items.length > 0 && document.querySelector('.msg .msg-pick'));
+  await live.click('.msg .msg-pick');
+  assert.match(String((await bar())[1]), /^1 conversation · \d others still to come$/);
+  await live.click('[data-bulk="done"]');
+  await live.until(({ $ }) => $('sync-line').textContent === '1 conversation updated.');
+  await live.click('[data-bulk="clear"]');
+  assert.equal((await bar())[0], true);
+  await live.until(({ $ }) => /^\d conversations updated\.$/.test($('sync-line').textContent ?? ''));
+  assert.ok(starred() - before < count, `${starred() - before} of ${count}`);
+});

@@ -162,12 +162,14 @@ export async function emptyFolder(
 export async function markFolderRead(mailbox: Mailbox, accountId: number, folder: string): Promise<FlagsChanged> {
   const path = folder.trim();
   if (path === '') throw refused('NO_FOLDER', 'Which folder?');
-  const changed = await markAllRead(mailbox, { accountId, folder: path });
+  const changing = markAllRead(mailbox, { accountId, folder: path });
+  // It takes its turn now: what is marked unread after this press stays so.
   const server = await tellServer(mailbox, { accountId }, `mark ${path} read`, async (client) => {
+    await changing;
     await client.markAllSeen(path);
     await markAllRead(mailbox, { accountId, folder: path, accepted: true });
   });
-  return { changed, server };
+  return { changed: await changing, server };
 }
 
 /** Answers how many messages that changed. */

@@ -5,6 +5,14 @@ import { deletesForGood, inBin } from '../on-screen.ts';
 import { pickKeyOf } from '../row-keys.ts';
 import { items, picked } from '../state.ts';
 
+/** A deed being done to many conversations, one after the other. */
+export interface Run {
+  /** How many are still to come; 0 ends it. */
+  left: number;
+}
+
+export const runs = new Set<Run>();
+
 /** Armed for exactly these conversations, and for where they would go. */
 export const bulkDeleteArmed = new SecondPress(() => paintBulk());
 
@@ -34,10 +42,20 @@ function showBulk(shown: boolean): void {
   if (!row || row.top >= 2 * top - before) list.scrollTop += top - before;
 }
 
-/** Shows the bar while anything is picked. */
+/** What these do needs no pick. */
+const ALWAYS_OF_USE = ['all', 'clear'];
+
+/** Shows the bar while anything is picked, or is being done to what was. */
 export function paintBulk(): void {
-  $('bulk-n').textContent = counted(picked.size, 'conversation');
-  if ($('bulk').hidden !== (picked.size === 0)) showBulk(picked.size > 0);
+  const left = [...runs].reduce((sum, run) => sum + run.left, 0);
+  const words = counted(picked.size || left, 'conversation');
+  $('bulk-n').textContent =
+    left === 0 ? words : picked.size === 0 ? `${words} left` : `${words} · ${left} others still to come`;
+  for (const button of $('bulk').querySelectorAll<HTMLButtonElement>('[data-bulk]')) {
+    button.disabled = picked.size === 0 && !ALWAYS_OF_USE.includes(button.dataset.bulk ?? '');
+  }
+  const isShown = picked.size + left > 0;
+  if ($('bulk').hidden === isShown) showBulk(isShown);
   const button = $('bulk').querySelector('[data-bulk="delete"]');
   const { armedFor } = bulkDeleteArmed;
   if (armedFor !== null && armedFor !== whatWouldBeDeleted()) {

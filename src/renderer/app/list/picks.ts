@@ -13,8 +13,12 @@ export function repaintPicked(): void {
   paintBulk();
 }
 
+/** Whoever waited sees by it whether the picks are still those of the same view. */
+export let clearings = 0;
+
 /** Forgets every picked row. Each change of the view calls it. */
 export function clearPicked(): void {
+  clearings += 1;
   picked.clear();
   setPickAnchor(null);
   disarmDelete();

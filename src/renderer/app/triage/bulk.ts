@@ -3,34 +3,45 @@ import { $ } from '../../kit/elements.ts';
 import { said } from '../../kit/notices.ts';
 import { laterToday, tomorrowMorning } from '../../kit/times.ts';
 import { counted } from '../../kit/words.ts';
-import { bulkDeleteArmed, deletedForGood, whatWouldBeDeleted } from '../list/bulk-bar.ts';
+import { bulkDeleteArmed, deletedForGood, runs, whatWouldBeDeleted } from '../list/bulk-bar.ts';
 import { clearPicked, repaintPicked } from '../list/picks.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailRows } from '../list/row-marks.ts';
 import { pickKeyOf, unpickKey } from '../row-keys.ts';
 import { items, openIndex, picked } from '../state.ts';
-import { type ForEach, forEachConversation } from './each-conversation.ts';
+import { type ForEach, forEachConversation, outcomeOf } from './each-conversation.ts';
 import { watchReader } from './leaving.ts';
 import { openMoveOfPicked } from './moving.ts';
 
 /** What each button does to one conversation. */
-const BULK_DEEDS: Record<string, (account: number, threadId: string) => Promise<unknown>> = {
+const FILING: Record<string, ForEach> = {
   done: (account, threadId) => call(vtr.setDone(account, threadId, true)),
   later: (account, threadId) => call(vtr.snooze(account, threadId, laterToday())),
   tomorrow: (account, threadId) => call(vtr.snooze(account, threadId, tomorrowMorning())),
-  star: (account, threadId) => call(vtr.setStarred(account, threadId, true)),
-  unstar: (account, threadId) => call(vtr.setStarred(account, threadId, false)),
-  read: (account, threadId) => call(vtr.markThreadRead(account, threadId)),
-  unread: (account, threadId) => call(vtr.markUnread(account, threadId)),
+};
+/** These stand here also when the server cannot be told. */
+const MARKS: Record<string, (...conversation: Parameters<ForEach>) => Promise<{ server?: boolean }>> = {
+  star: (account, threadId, pressedAt) => call(vtr.setStarred(account, threadId, true, pressedAt)),
+  unstar: (account, threadId, pressedAt) => call(vtr.setStarred(account, threadId, false, pressedAt)),
+  read: (account, threadId, pressedAt) => call(vtr.markThreadRead(account, threadId, pressedAt)),
+  unread: (account, threadId, pressedAt) => call(vtr.markUnread(account, threadId, pressedAt)),
 };
 
-async function runBulk(deed: ForEach): Promise<void> {
+async function runBulk(each: ForEach, { leaves = false } = {}): Promise<void> {
   const closeReaderIfGone = watchReader();
-  const buttons = [...$('bulk').querySelectorAll('button')];
-  for (const button of buttons) button.disabled = true;
-  const done = await forEachConversation([...picked], 'Could not change every conversation.', deed);
-  for (const button of buttons) button.disabled = false;
-  if (done > 0) said(`${counted(done, 'conversation')} updated.`);
+  let isHereOnly = false;
+  const outcome = await forEachConversation([...picked], {
+    failed: 'Could not change every conversation.',
+    leaves,
+    async each(...conversation) {
+      const answer = await each(...conversation);
+      if (answer instanceof Object && 'server' in answer && answer.server === false) isHereOnly = true;
+    },
+  });
+  const where = isHereOnly ? ' here — your mail server did not take it' : '';
+  if (outcome.done + outcome.refused > 0) {
+    said(outcomeOf(outcome, `updated${where}`, (number) => counted(number, 'conversation')));
+  }
   await refreshList().catch(() => {});
   closeReaderIfGone();
 }
@@ -41,23 +52,26 @@ function pickEverything(): void {
 }
 
 function pressBulk(name: string): unknown {
-  const deed = BULK_DEEDS[name];
-  if (deed) return runBulk(deed);
+  const [filing, mark] = [FILING[name], MARKS[name]];
+  if (filing) return runBulk(filing, { leaves: true });
+  if (mark) return runBulk(mark);
   switch (name) {
     case 'all':
       return pickEverything();
     case 'clear':
+      // What is picked, or else what is being done: the conversation in hand is the last one.
+      if (picked.size === 0) for (const run of runs) run.left = 0;
       return clearPicked();
     case 'move':
       return openMoveOfPicked();
     case 'delete': {
       const forGood = [...deletedForGood()].map(unpickKey);
       if (!bulkDeleteArmed.press(whatWouldBeDeleted())) return;
-      return runBulk((account, threadId) =>
+      const deletes: ForEach = (account, threadId, pressedAt) =>
         forGood.some((each) => each.account === account && each.threadId === threadId)
-          ? call(vtr.deleteForever(account, threadId))
-          : call(vtr.deleteThread(account, threadId)),
-      );
+          ? call(vtr.deleteForever(account, threadId, pressedAt))
+          : call(vtr.deleteThread(account, threadId, pressedAt));
+      return runBulk(deletes, { leaves: true });
     }
   }
 }

@@ -9,7 +9,7 @@ import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { acctOf, unpickKey } from '../row-keys.ts';
 import { accountId, picked, type Row } from '../state.ts';
-import { forEachConversation } from './each-conversation.ts';
+import { forEachConversation, outcomeOf } from './each-conversation.ts';
 import { leavingPlan, watchReader } from './leaving.ts';
 import { fileAway, sayMoved } from './triage.ts';
 
@@ -98,13 +98,17 @@ async function moveConversations(keys: string[], folder: string): Promise<void> 
   const closeReaderIfGone = watchReader();
   const touched = new Set<number>();
   let moved = 0;
-  const asked = await forEachConversation(keys, `Could not move that to ${label}.`, async (account, threadId) => {
-    const answer = await call(vtr.moveThread(account, threadId, folder));
-    if (answer.moved === 0) return;
-    moved += 1;
-    touched.add(account);
+  const { done, refused } = await forEachConversation(keys, {
+    failed: `Could not move that to ${label}.`,
+    leaves: true,
+    async each(account, threadId, pressedAt) {
+      const answer = await call(vtr.moveThread(account, threadId, folder, pressedAt));
+      if (answer.moved === 0) return;
+      moved += 1;
+      touched.add(account);
+    },
   });
-  if (asked > 0) sayMoved(moved, `${moved} moved to ${label}.`);
+  if (done > 0 || refused > 1) sayMoved(moved + refused, outcomeOf({ done: moved, refused }, `moved to ${label}`));
   await refreshList().catch(() => {});
   closeReaderIfGone();
   if (moved > 0) void fetchTheRest([...touched]);

@@ -12,13 +12,19 @@ const redraw = (): Promise<unknown> => Promise.all([refreshList(), refreshFolder
 /** Marks a whole conversation read or unread. */
 export async function markThread(row: Row, read: boolean): Promise<void> {
   const ask = read ? vtr.markThreadRead : vtr.markUnread;
-  try {
-    await call(ask(acctOf(row), row.threadId));
-    if (read) said('Marked as read.');
-    // Left open, it would be marked read again.
-    else if (rowKeyOf(row) === openId) clearReader();
-  } catch (failure) {
-    wentWrong(read ? 'Could not mark that as read.' : 'Could not mark that as unread.', failure);
-  }
+  const told = call(ask(acctOf(row), row.threadId));
+  told.catch(() => {});
+  // Left open, it would be marked read again.
+  if (!read && rowKeyOf(row) === openId) clearReader();
+  // It is changed on this computer by now: only the server takes its time.
   await redraw();
+  if (read) said('Marked as read.');
+  const word = read ? 'read' : 'unread';
+  try {
+    const { server } = await told;
+    if (server === false) said(`Marked as ${word} here — your mail server did not take it.`);
+  } catch (failure) {
+    wentWrong(`Could not mark that as ${word}.`, failure);
+    await redraw();
+  }
 }
