@@ -236,6 +236,7 @@ export function drainRuleActions(
     const { store } = mailbox;
     const drained = { filed: 0, givenUp: 0 };
     const tried = new Set<number>();
+    const pressedAt = Date.now();
     // Looked up anew for each: a fetch that ends meanwhile asks for more, and this run answers it too.
     const next = () => store.owedRuleActions({ accountId, limit: tried.size + 1 }).find(({ id }) => !tried.has(id));
     for (let owed = next(); owed && tried.size < limit; owed = next()) {
@@ -246,7 +247,7 @@ export function drainRuleActions(
         continue;
       }
       try {
-        await mailbox.moveThread(accountId, thread_id, target, { byRule: true });
+        await mailbox.moveThread(accountId, thread_id, target, { byRule: true, pressedAt });
       } catch (failure) {
         const { givenUp } = store.ruleActionFailed(id, messageOf(failure));
         if (givenUp) {
