@@ -11,6 +11,7 @@ import type {
   SeedResult,
   VcardImportResult,
 } from '../../bridge/operations/address-book.ts';
+import { bringGroups, type CarriedGroup, groupsToCarry } from './carried-groups.ts';
 import { addCorrespondents, type LookingThrough } from './from-mail.ts';
 import { type HeldNames, namesOf } from './names.ts';
 
@@ -95,6 +96,15 @@ export class Contacts {
 
   removeGroup(groupId: number): { removed: boolean } {
     return { removed: this.#store.removeContactGroup(groupId) };
+  }
+
+  /** For a set-up file. */
+  groupsToCarry(): CarriedGroup[] {
+    return groupsToCarry(this.#store);
+  }
+
+  bringGroups(groups: CarriedGroup[]): void {
+    bringGroups(this.#store, this.#book(null), groups);
   }
 
   addToGroup(groupId: number, contactId: number): { added: boolean } {

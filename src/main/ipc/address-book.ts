@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import type { AddressBookOperations } from '../../bridge/operations/address-book.ts';
 import type { WebContents } from '../../shell/index.ts';
+import { readPicked } from '../files/read-picked.ts';
 import { writeWhole } from '../files/write-whole.ts';
 import { built } from '../frame.ts';
 import { isSetAside } from '../mailbox/folder-use.ts';
@@ -37,7 +37,7 @@ export const addressBookHandlers: HandlersOf<AddressBookOperations> = {
       properties: ['openFile', 'dontAddToRecent'],
     });
     if (!file) return { cancelled: true };
-    return built('contacts').importText(bookId, await readFile(file), progressTo(asker));
+    return built('contacts').importText(bookId, await readPicked(file), progressTo(asker));
   },
   async exportContacts(bookId, asker) {
     const path = await askWhereToSave({ title: 'Export contacts', defaultPath: 'contacts.vcf' });

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { parse } from 'node:path';
 import type { CalendarOperations } from '../../bridge/operations/calendar.ts';
 import { cancelMeeting, sendInvitations } from '../calendar/send.ts';
+import { readPicked } from '../files/read-picked.ts';
 import { writeWhole } from '../files/write-whole.ts';
 import { built } from '../frame.ts';
 import { safeFilename } from '../mailbox/file-kinds.ts';
@@ -42,7 +42,7 @@ export const calendarHandlers: HandlersOf<CalendarOperations> = {
       properties: ['openFile', 'dontAddToRecent'],
     });
     if (!file) return { cancelled: true };
-    return built('calendar').importFile(await readFile(file, 'utf8'));
+    return built('calendar').importFile((await readPicked(file)).toString('utf8'));
   },
 
   sendInvitations: (accountId, eventId, note = '') =>

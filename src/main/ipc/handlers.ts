@@ -27,9 +27,15 @@ export const safely =
 
 const MENDED = new Refusal('MENDED', 'Part of your mail file was damaged and has been made anew. Try that again.');
 
-function refused(failure: unknown): ReplyEnvelope<never> {
+/** What a person is told of a full, damaged or failing disk; null for any other failure. */
+export function fileFault(failure: unknown): Refusal | null {
   const fault = frame.store?.mend(failure) ? MENDED : explainFileFault(failure, storePath());
   if (fault) tagged('files')(messageOf(failure));
+  return fault;
+}
+
+function refused(failure: unknown): ReplyEnvelope<never> {
+  const fault = fileFault(failure);
   const { detail, message }: { detail?: unknown; message?: unknown } = Object(fault ?? failure);
   return {
     ok: false,

@@ -1,18 +1,20 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Refusal } from '@veltrane/desktop-core';
 import type { SetupOperations } from '../../bridge/operations/setup.ts';
 import { app } from '../../shell/index.ts';
 import { restartPoll } from '../background/poll.ts';
+import { readPicked } from '../files/read-picked.ts';
 import { writeWhole } from '../files/write-whole.ts';
 import { built, frame } from '../frame.ts';
+import { messageOf, tagged } from '../log.ts';
 import { applySetup } from '../setup-file/apply.ts';
 import { buildSetup, writeSetup } from '../setup-file/build.ts';
 import { FILE_NAME, LARGEST_FILE, readSetup, type SetupParts } from '../setup-file/format.ts';
 import { saidAfter } from '../setup-file/said-after.ts';
 import { CHECKING } from '../switches.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
-import type { HandlersOf } from './handlers.ts';
+import { fileFault, type HandlersOf } from './handlers.ts';
 
 const filters = [{ name: 'Mail setup', extensions: ['json'] }];
 
@@ -22,6 +24,14 @@ const parts = (): SetupParts => ({
   calendar: built('calendar'),
   subscriptions: frame.subscriptions,
 });
+
+/** Says why it ended half-way, and on a line of its own what to do. */
+function endedHalfWay(failure: unknown): Refusal {
+  const fault = fileFault(failure);
+  if (!fault) tagged('setup')('bringing it back ended half-way:', messageOf(failure));
+  const reason = fault?.message ?? 'Not all of your setup could be brought back.';
+  return new Refusal('NOT_WHOLE', `${reason}\nWhat came back stays. Bring the file back again for the rest.`);
+}
 
 export const setupHandlers: HandlersOf<SetupOperations> = {
   async saveSetup() {
@@ -44,12 +54,17 @@ export const setupHandlers: HandlersOf<SetupOperations> = {
       properties: ['openFile'],
     });
     if (!path) return { brought: false };
-    if ((await stat(path)).size > LARGEST_FILE) {
-      throw new Refusal('TOO_BIG', 'That file is too big to be a Mail setup.');
-    }
-    const done = await applySetup(readSetup(await readFile(path, 'utf8')), parts());
-    // The file may carry another pace.
-    restartPoll();
+    // One that is gone is said so when it is read.
+    const size = await stat(path).then(
+      (file) => file.size,
+      () => 0,
+    );
+    if (size > LARGEST_FILE) throw new Refusal('TOO_BIG', 'That file is too big to be a Mail setup.');
+    const setup = readSetup((await readPicked(path)).toString('utf8'));
+    const done = await applySetup(setup, parts())
+      .catch((failure) => Promise.reject(endedHalfWay(failure)))
+      // The file may carry another pace.
+      .finally(restartPoll);
     return { brought: true, done, said: saidAfter(done) };
   },
 };

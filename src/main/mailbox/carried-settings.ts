@@ -1,6 +1,6 @@
 import type { Mailbox } from './index.ts';
 import { withMuted } from './mutes.ts';
-import { type AccountPref, accountPref, accountPrefs, setAccountPref } from './prefs.ts';
+import { type AccountPref, accountPref, setAccountPref } from './prefs.ts';
 
 // What a set-up file takes of one mailbox to another computer.
 
@@ -12,15 +12,29 @@ export interface SettingsApplied {
   keptOff: AccountPref[];
 }
 
-/** Marks of how far this computer has looked: on another one they would make it skip mail. */
-const SETUP_SKIPS: ReadonlySet<AccountPref> = new Set(['autoSeen', 'rulesSeen', 'oooSince', 'fwdSince']);
+/** The person's choices. All else marks how far this computer has looked, or what it learnt from its server. */
+const CARRIED: readonly AccountPref[] = [
+  'signature',
+  'displayName',
+  'syncedFolders',
+  'oooEnabled',
+  'oooMessage',
+  'oooFrom',
+  'oooTo',
+  'fwdEnabled',
+  'fwdTo',
+  'depth',
+  'junkFolder',
+  'trashFolder',
+  'muted',
+];
 /** They make the program send mail by itself, so no file ever turns them on. */
 const OFF_ON_ARRIVAL: ReadonlySet<AccountPref> = new Set(['oooEnabled', 'fwdEnabled']);
 
 /** What a setup file carries of a mailbox. */
 export function mailboxSettings(mailbox: Mailbox, accountId: number): MailboxSettings {
   const settings: MailboxSettings = {};
-  for (const name of carriedPrefs(accountId)) {
+  for (const name of CARRIED) {
     const value = accountPref(mailbox, accountId, name);
     if (value !== null) settings[name] = value;
   }
@@ -31,7 +45,7 @@ export function applyMailboxSettings(mailbox: Mailbox, accountId: number, values
   const given = new Map(typeof values === 'object' && values !== null ? Object.entries(values) : []);
   const inUse = prefsInUse(mailbox, accountId);
   const answer: SettingsApplied = { applied: 0, keptOff: [] };
-  for (const name of carriedPrefs(accountId)) {
+  for (const name of CARRIED) {
     const value: unknown = given.get(name);
     if (typeof value !== 'string' || inUse.has(name)) continue;
     if (OFF_ON_ARRIVAL.has(name)) {
@@ -44,10 +58,6 @@ export function applyMailboxSettings(mailbox: Mailbox, accountId: number, values
   return answer;
 }
 
-function carriedPrefs(accountId: number): AccountPref[] {
-  return namesOf(accountPrefs(accountId)).filter((name) => !SETUP_SKIPS.has(name));
-}
-
 /** While the program answers or forwards by itself, a file must not say with which words or to whom. */
 function prefsInUse(mailbox: Mailbox, accountId: number): Set<AccountPref> {
   const { ooo, forward } = mailbox.autoSettings(accountId);
@@ -56,5 +66,3 @@ function prefsInUse(mailbox: Mailbox, accountId: number): Set<AccountPref> {
     ...(forward.enabled ? (['fwdTo'] as const) : []),
   ]);
 }
-
-const namesOf = <Name extends string>(record: Record<Name, string>): Name[] => Object.keys(record) as Name[];

@@ -1,13 +1,16 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { parseIcsFeed } from '@veltrane/desktop-core';
+import { parseIcsFeed, Refusal } from '@veltrane/desktop-core';
+import type { ParsedEvent } from '@veltrane/desktop-core/records';
 import type { SetupDone } from '../../bridge/operations/setup.ts';
 import { type Calendar, SUBSCRIBED } from '../calendar/index.ts';
+import type { CarriedGroup } from '../contacts/carried-groups.ts';
 import type { Mailbox } from '../mailbox/index.ts';
+import { readPlain, writePlain } from '../mailbox/unsealed.ts';
 import type { Subscriptions } from '../subscriptions/index.ts';
 import { APP_PREFS, type Fields, fieldsOf, type SetupParts } from './format.ts';
 
 // A file is data from elsewhere: only what this program knows is taken, only text where text belongs, and nothing that
-// sends mail is switched on. It can be brought back again and again, and never undoes what was done here since.
+// sends mail is switched on.
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
@@ -15,27 +18,75 @@ const textOf = (value: unknown): string | null => (typeof value === 'string' ? v
 /** Events taken in between two turns of the event loop. */
 const EVENTS_A_TURN = 20;
 
-export async function applySetup(
+/** Answers once the whole of it is here. Whatever else it throws, what was done until then stays. */
+export async function applySetup(file: Fields, parts: SetupParts): Promise<SetupDone> {
+  const { mailbox } = parts;
+  const missed = missedBefore(file, mailbox);
+  const idOf = mailboxFinder(mailbox);
+  const late = missed.some((address) => idOf(address) !== undefined);
+  const done = late ? applyLate(file, missed, mailbox) : await applyWhole(file, parts);
+  noteMissed(file, done.missing, mailbox);
+  return done;
+}
+
+const NOTHING = { settings: 0, contacts: 0, calendars: 0, events: 0, subscriptions: 0 };
+
+/**
+ * The program itself advises to bring a file back again for mailboxes that are added later. That time everything else
+ * stays as it is by now: nothing that was changed, deleted or joined here since is undone.
+ */
+function applyLate(file: Fields, missed: string[], mailbox: Mailbox): SetupDone {
+  const isLate = (address: unknown) => missed.includes(textOf(address)?.toLowerCase() ?? '');
+  return {
+    ...NOTHING,
+    ...applyMailboxes(
+      listOf(file.mailboxes).filter((entry) => isLate(fieldsOf(entry).email)),
+      mailbox,
+    ),
+    ...applyRules(
+      listOf(file.rules).filter((entry) => isLate(fieldsOf(entry).mailbox)),
+      mailbox,
+    ),
+  };
+}
+
+async function applyWhole(
   file: Fields,
   { mailbox, contacts, calendar, subscriptions }: SetupParts,
 ): Promise<SetupDone> {
   const done: SetupDone = {
+    ...NOTHING,
     settings: applyPreferences(fieldsOf(file.prefs), mailbox),
     ...applyMailboxes(listOf(file.mailboxes), mailbox),
     ...applyRules(listOf(file.rules), mailbox),
-    contacts: 0,
-    calendars: 0,
-    events: 0,
-    subscriptions: 0,
   };
   const cards = textOf(file.contacts) ?? '';
   if (cards.trim() !== '') {
     const { added, updated } = await contacts.importText(null, cards);
     done.contacts = added + updated;
   }
+  contacts.bringGroups(listOf(file.groups).flatMap(groupIn));
   Object.assign(done, await applyCalendars(listOf(file.calendars), calendar));
   if (subscriptions) done.subscriptions = subscribeTo(listOf(file.subscriptions), subscriptions);
   return done;
+}
+
+/** Under which the mailboxes stand that were missing when this very file was last brought back whole. */
+const MISSED = 'setup-missed';
+
+function missedBefore({ savedAt }: Fields, { store }: Mailbox): string[] {
+  return (readPlain(store, MISSED, String(savedAt)) ?? '').split('\n').filter(Boolean);
+}
+
+function noteMissed({ savedAt }: Fields, missing: string[], { store }: Mailbox): void {
+  // Only the moment when it was saved tells one file from another.
+  if (typeof savedAt === 'number') writePlain(store, MISSED, String(savedAt), missing.join('\n').toLowerCase());
+}
+
+function groupIn(entry: unknown): CarriedGroup[] {
+  const { uid, name, members } = fieldsOf(entry);
+  if (typeof uid !== 'string' || typeof name !== 'string' || name.trim() === '') return [];
+  return [{ uid, name, members: listOf(members).filter((member) => typeof member === 'string') }];
 }
 
 function applyPreferences(prefs: Fields, mailbox: Mailbox): number {
@@ -81,7 +132,9 @@ function applyMailboxes(
       if (email !== '') done.missing.push(email);
       continue;
     }
-    if (mailbox.applyMailboxSettings(id, settings).keptOff.length > 0) done.keptOff = true;
+    const { enabled, forwarding } = mailbox.awaySettings(id);
+    const { keptOff } = mailbox.applyMailboxSettings(id, settings);
+    if (keptOff.length > 0 && !enabled && !forwarding.enabled) done.keptOff = true;
     for (const alias of listOf(aliases).map(fieldsOf)) done.aliases += applyAlias(alias, id, mailbox);
     done.mailboxes.push(email);
   }
@@ -140,24 +193,43 @@ async function applyCalendars(
       ids.set(name, calendarId);
       done.calendars += 1;
     }
+    const neverRemind = new Set(listOf(entry.neverRemind));
     for (const [place, event] of listOf(entry.events).entries()) {
       if (place % EVENTS_A_TURN === EVENTS_A_TURN - 1) await nextTurn();
-      if (typeof event === 'string' && (await bringEvent(event, calendarId, calendar))) done.events += 1;
+      if (typeof event === 'string' && (await bringEvent(event, calendarId, neverRemind, calendar))) done.events += 1;
     }
   }
   return done;
 }
 
 /** An event that is here in this version or a later one stays: a date may have been taken out of it since. */
-async function bringEvent(text: string, calendarId: number, calendar: Calendar): Promise<boolean> {
+async function bringEvent(
+  text: string,
+  calendarId: number,
+  neverRemind: ReadonlySet<unknown>,
+  calendar: Calendar,
+): Promise<boolean> {
+  const event = firstEvent(text);
+  if (!event) return false;
+  const { store } = calendar;
+  const held = store.eventByUid(event.uid);
+  const isNewer = !held || held.sequence < event.sequence;
+  const added = isNewer && (await calendar.importFile(text, { calendarId })).added > 0;
+  if (neverRemind.has(event.uid)) {
+    // Of this version only: whoever changed it here since may want to be reminded.
+    store
+      .sql('UPDATE events SET reminder_minutes = 0 WHERE uid = ? AND sequence = ? AND reminder_minutes IS NULL')
+      .run(event.uid, event.sequence);
+  }
+  return added;
+}
+
+/** One that cannot be read keeps no other out. */
+function firstEvent(text: string): ParsedEvent | undefined {
   try {
-    const [event] = parseIcsFeed(text)?.events ?? [];
-    const held = event?.uid ? calendar.store.eventByUid(event.uid) : null;
-    if (!event || (held && held.sequence >= event.sequence)) return false;
-    return (await calendar.importFile(text, { calendarId })).added > 0;
+    return parseIcsFeed(text)?.events[0];
   } catch {
-    // One that cannot be read keeps no other out.
-    return false;
+    return undefined;
   }
 }
 
@@ -174,8 +246,9 @@ function subscribeTo(entries: unknown[], subscriptions: Subscriptions): number {
         ...(period > 0 ? { refreshMs: period } : {}),
       });
       added += 1;
-    } catch {
+    } catch (failure) {
       // Subscribed to already, or an address that will not do.
+      if (!(failure instanceof Refusal)) throw failure;
     }
   }
   return added;

@@ -13,7 +13,10 @@ export async function buildSetup(
 ): Promise<SetupFile> {
   const calendars: SetupFile['calendars'] = [];
   for (const { id, name, colour, kind } of calendar.calendars()) {
-    if (kind !== SUBSCRIBED) calendars.push({ name, colour, events: await eventsOf(calendar, id) });
+    if (kind === SUBSCRIBED) continue;
+    const events = await eventsOf(calendar, id);
+    const unreminded = calendar.store.sql('SELECT uid FROM events WHERE calendar_id = ? AND reminder_minutes = 0');
+    calendars.push({ name, colour, events, neverRemind: unreminded.pluck().all(id) as string[] });
   }
   return {
     kind: KIND,
@@ -35,6 +38,7 @@ export async function buildSetup(
     })),
     rules: rulesOf(mailbox),
     contacts: await contacts.exportText(),
+    groups: contacts.groupsToCarry(),
     calendars,
     subscriptions: (subscriptions?.list() ?? []).map(({ url, name, colour, refreshMs }) => ({
       url,

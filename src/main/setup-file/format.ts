@@ -1,6 +1,7 @@
 import { Refusal } from '@veltrane/desktop-core';
 import { PREFERENCES, type ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Calendar } from '../calendar/index.ts';
+import type { CarriedGroup } from '../contacts/carried-groups.ts';
 import type { Contacts } from '../contacts/index.ts';
 import type { MailboxSettings } from '../mailbox/carried-settings.ts';
 import type { Mailbox } from '../mailbox/index.ts';
@@ -36,8 +37,9 @@ export interface SetupFile {
   rules: object[];
   /** vCards. */
   contacts: string;
-  /** Each event is a whole iCalendar file. */
-  calendars: { name: string; colour: string; events: string[] }[];
+  groups: CarriedGroup[];
+  /** Each event is a whole iCalendar file, in which "never remind" cannot be written: those events are named beside them. */
+  calendars: { name: string; colour: string; events: string[]; neverRemind: string[] }[];
   subscriptions: { url: string; name: string; colour: string; refreshMs: number }[];
 }
 

@@ -2,7 +2,7 @@ import type { SetupDone } from '../../bridge/operations/setup.ts';
 
 const counted = (count: number, one: string): string => `${count} ${one}${count === 1 ? '' : 's'}`;
 
-/** What came back, for the person. */
+/** What came back, for the person. What to do next stands on a line of its own. */
 export function saidAfter({ mailboxes, rules, contacts, events, keptOff, settings, missing }: SetupDone): string {
   const parts = [
     mailboxes.length > 0 && `settings for ${mailboxes.length} ${mailboxes.length === 1 ? 'mailbox' : 'mailboxes'}`,
@@ -13,9 +13,7 @@ export function saidAfter({ mailboxes, rules, contacts, events, keptOff, setting
   const sentences = [`Brought back ${parts.join(', ') || 'your settings'}.`];
   if (keptOff) sentences.push('Auto-reply and forwarding stay off until you turn them on.');
   if (settings > 0) sentences.push('Your layout shows the next time Mail starts.');
-  if (missing.length > 0) {
-    const whose = missing.length === 1 ? 'its' : 'their';
-    sentences.push(`Add ${missing.join(', ')}, then bring it back again for ${whose} settings.`);
-  }
-  return sentences.join(' ');
+  if (missing.length === 0) return sentences.join(' ');
+  const whose = missing.length === 1 ? 'its' : 'their';
+  return `${sentences.join(' ')}\nAdd ${missing.join(', ')}, then bring it back again for ${whose} settings.`;
 }

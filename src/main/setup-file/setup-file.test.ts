@@ -83,8 +83,10 @@ test('a set-up moves to a computer with one of its two mailboxes, and a second t
   });
   old.subscriptions?.add({ url: 'https://tides.example/harbour.ics', name: 'Tides' });
 
+  old.mailbox.setPref(`namespaces:${ann ?? 0}`, '["server"]');
   const text = JSON.stringify(await buildSetup(old));
-  for (const secret of ['hunter2', 'of one that goes', 'list_w']) assert.ok(!text.includes(secret), secret);
+  for (const secret of ['hunter2', 'of one that goes', 'list_w', 'namespaces'])
+    assert.ok(!text.includes(secret), secret);
 
   const next = computerWith(t, 'other@x.example', 'ANN@x.example');
   const here = idOf(next, 'ANN@x.example');
@@ -105,7 +107,7 @@ test('a set-up moves to a computer with one of its two mailboxes, and a second t
   });
   assert.equal(
     saidAfter(done),
-    'Brought back settings for 1 mailbox, 2 rules, 1 contact, 1 event. Auto-reply and forwarding stay off until you turn them on. Your layout shows the next time Mail starts. Add work@x.example, then bring it back again for its settings.',
+    'Brought back settings for 1 mailbox, 2 rules, 1 contact, 1 event. Auto-reply and forwarding stay off until you turn them on. Your layout shows the next time Mail starts.\nAdd work@x.example, then bring it back again for its settings.',
   );
   const away = next.mailbox.awaySettings(here);
   assert.deepEqual(
@@ -147,11 +149,106 @@ test('a set-up moves to a computer with one of its two mailboxes, and a second t
   const again = await applySetup(readSetup(text), next);
   assert.deepEqual([again.aliases, again.events, again.calendars, again.subscriptions], [0, 0, 0, 0]);
   assert.equal(await everything(), before);
+  assert.equal(again.keptOff, false);
   assert.ok(before.includes('Regatta moved') && before.includes('me@x.example') && before.includes('Mine.'));
   assert.deepEqual(
     JSON.parse(next.mailbox.pref('saved_replies') ?? '').map(({ id }: { id: string }) => id),
     ['mine', 'one', 'two'],
   );
+});
+
+/** Bob, Kim, their group, two events of which one never reminds, and something of the second mailbox. */
+async function lifeOf(t: TestContext): Promise<string> {
+  const old = computerWith(t, 'ann@x.example', 'work@x.example');
+  const ids = ['Bob', 'Kim'].map((fullName) => old.contacts.save({ id: null, fullName, fields: [] }).id);
+  old.contacts.saveGroup({ id: null, name: 'Choir', memberIds: ids });
+  for (const summary of ['Regatta', 'Concert']) {
+    old.calendar.saveEvent({
+      id: null,
+      calendarId: old.calendar.writableCalendar(),
+      summary,
+      location: '',
+      description: '',
+      startsWall: '2027-05-01T10:00',
+      endsWall: null,
+      tzid: null,
+      allDay: false,
+      rrule: null,
+      attendees: [],
+      ...(summary === 'Concert' ? { reminderMinutes: 0 } : {}),
+    });
+  }
+  old.mailbox.setPref('remind_minutes', '15');
+  old.mailbox.setSignature(idOf(old, 'ann@x.example'), 'Ann', null);
+  old.mailbox.setSignature(idOf(old, 'work@x.example'), 'Ann, at work', null);
+  old.mailbox.setRules([rule('everywhere', null), rule('of work', idOf(old, 'work@x.example'))]);
+  return JSON.stringify(await buildSetup(old));
+}
+
+/** What of it is here, by name. */
+function hereOf({ contacts, calendar, mailbox }: SetupParts) {
+  const [group] = contacts.groups().groups;
+  return {
+    people: contacts.find('').people.map((person) => person.display_name),
+    choir: group && contacts.groupMembers(group.id).people.map(({ name }) => name),
+    events: calendar.search('re').events.map(({ summary }) => summary),
+    rules: mailbox.rules().map(({ id }) => id),
+    signatures: mailbox.list().map(({ id }) => mailbox.signature(id)),
+    remind: mailbox.pref('remind_minutes'),
+  };
+}
+
+test("brought back again for a mailbox that was added, a set-up undoes none of a week's changes", async (t) => {
+  const text = await lifeOf(t);
+  const next = computerWith(t, 'ann@x.example');
+  const bring = () => applySetup(readSetup(text), next);
+  await bring();
+  const whole = {
+    people: ['Bob', 'Kim'],
+    choir: ['Bob', 'Kim'],
+    rules: ['everywhere'],
+    signatures: ['Ann'],
+    remind: '15',
+  };
+  assert.deepEqual(hereOf(next), { ...whole, events: ['Regatta'] });
+  const [concert] = next.calendar.search('concert').events;
+  assert.equal(next.calendar.event(concert?.id ?? 0)?.reminder_minutes, 0);
+
+  const [bob] = next.contacts.find('Bob').people;
+  next.contacts.remove(bob?.id ?? 0);
+  const [regatta] = next.calendar.search('regatta').events;
+  next.calendar.removeEvent(regatta?.id ?? 0);
+  next.mailbox.setRules([]);
+  next.mailbox.setPref('remind_minutes', '5');
+  next.mailbox.setSignature(idOf(next, 'ann@x.example'), 'A.', null);
+  next.mailbox.store.addAccount('Work@x.example');
+  const done = await bring();
+  assert.equal(saidAfter(done), 'Brought back settings for 1 mailbox, 1 rule.');
+  const changed = { people: ['Kim'], choir: ['Kim'], events: [], rules: ['of work'], remind: '5' };
+  assert.deepEqual(hereOf(next), { ...changed, signatures: ['A.', 'Ann, at work'] });
+
+  // Any other time somebody wants back what is gone.
+  await bring();
+  assert.deepEqual(hereOf(next), {
+    ...whole,
+    events: ['Regatta'],
+    rules: ['of work', 'everywhere'],
+    signatures: ['Ann', 'Ann, at work'],
+  });
+});
+
+test('a set-up that finds no room is not said to be here, and comes whole the next time', async (t) => {
+  const text = await lifeOf(t);
+  const next = computerWith(t, 'ann@x.example');
+  const { store } = next.calendar;
+  const { importEvents } = store;
+  store.importEvents = () =>
+    Promise.reject(Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }));
+  await assert.rejects(applySetup(readSetup(text), next), { code: 'SQLITE_FULL' });
+  assert.deepEqual(hereOf(next).people, ['Bob', 'Kim']);
+  store.importEvents = importEvents;
+  store.addAccount('work@x.example');
+  assert.equal((await applySetup(readSetup(text), next)).events, 2);
 });
 
 test('only a set-up of this version or an older one is read', () => {

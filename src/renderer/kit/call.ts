@@ -23,6 +23,10 @@ export const codeOf = (failure: unknown): string => (failure instanceof Refusal 
 
 export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
 
+/** "ENOENT: no such file or directory", or what the store's own engine says. */
+const isForProgrammers = ({ code, message }: Refusal): boolean =>
+  message.startsWith(`${code}:`) || code.startsWith('SQLITE_');
+
 /** The main process's own sentence, or another where it gave none. */
 export const why = (failure: unknown, otherwise: string): string =>
-  failure instanceof Refusal ? messageOf(failure) : otherwise;
+  failure instanceof Refusal && !isForProgrammers(failure) ? messageOf(failure) : otherwise;

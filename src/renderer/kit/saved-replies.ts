@@ -6,6 +6,7 @@ export interface SavedReply {
   text: string;
 }
 
+/** One more cannot be added. Those of two computers together can be more, and all stay. */
 const SAVED_MAX = 50;
 const LONGEST_NAME = 60;
 const LONGEST_TEXT = 10_000;
@@ -25,14 +26,12 @@ function savedRepliesFrom(stored: string | null): SavedReply[] {
     return [];
   }
   if (!Array.isArray(list)) return [];
-  return list
-    .flatMap((entry): SavedReply[] => {
-      const { id, name, text }: Record<string, unknown> = Object(entry);
-      if (typeof text !== 'string' || text.trim() === '') return [];
-      const given = typeof name === 'string' ? name.trim().slice(0, LONGEST_NAME) : '';
-      return [{ id: String(id ?? ''), name: given || firstWords(text), text: text.slice(0, LONGEST_TEXT) }];
-    })
-    .slice(0, SAVED_MAX);
+  return list.flatMap((entry): SavedReply[] => {
+    const { id, name, text }: Record<string, unknown> = Object(entry);
+    if (typeof text !== 'string' || text.trim() === '') return [];
+    const given = typeof name === 'string' ? name.trim().slice(0, LONGEST_NAME) : '';
+    return [{ id: String(id ?? ''), name: given || firstWords(text), text: text.slice(0, LONGEST_TEXT) }];
+  });
 }
 
 /** Read afresh each time: another window may have saved one. A failure to read must not pass for an empty list. */
@@ -47,7 +46,7 @@ export async function addSavedReply(name: string, text: string): Promise<SavedRe
   const words = text.trimEnd().slice(0, LONGEST_TEXT);
   if (words === '') return null;
   const replies = await loadSavedReplies();
-  if (replies.length >= SAVED_MAX) throw new Error(`That is ${SAVED_MAX} saved replies. Remove one first.`);
+  if (replies.length >= SAVED_MAX) throw new Error(`That is ${replies.length} saved replies. Remove one first.`);
   const id = `r${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
   const reply = { id, name: name.trim().slice(0, LONGEST_NAME) || firstWords(words), text: words };
   await storeSavedReplies([...replies, reply]);

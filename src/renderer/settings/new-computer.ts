@@ -1,10 +1,14 @@
 import { call, messageOf } from '../kit/call.ts';
-import { $ } from '../kit/elements.ts';
+import { $, make } from '../kit/elements.ts';
 import { sayShort } from '../kit/notices.ts';
 import { refreshSettings } from './card.ts';
 
+/** The first line may be long. What to do next follows on a line of its own, where nobody has to open it. */
 function setupNote(text: string): void {
-  sayShort($('setup-note'), text);
+  const [said, ...next] = text.split('\n');
+  const first = make('div');
+  sayShort(first, said);
+  $('setup-note').replaceChildren(first, ...next.map((line) => make('div', '', line)));
   $('setup-note').hidden = text === '';
 }
 
