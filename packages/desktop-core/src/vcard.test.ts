@@ -130,6 +130,13 @@ test('what was changed here goes out changed, without the remains of what it was
   assert.equal(read(changed).fields[0]?.label, "Work, 'desk': 2");
 });
 
+test('of two jobs, only the one that is shown is changed or cleared', () => {
+  const text = card('VERSION:3.0', 'FN:Ann', 'ORG:Acme;Research', 'ORG:Choir', 'TITLE:Baker', 'TITLE:Singer');
+  const changed = roundTrip(text, { title: 'Cook', organisation: null });
+  assert.match(changed, /\r\nORG:\r\nORG:Choir\r\nTITLE:Cook\r\nTITLE:Singer\r\n/);
+  assert.deepEqual([read(changed).organisation, read(changed).title], [null, 'Cook']);
+});
+
 test('a card without a uid is known again however its lines are broken', () => {
   const written = card('VERSION:3.0', 'FN:Ann Bell', 'REV:2024-01-01', 'NOTE:a long story');
   const folded = card('VERSION:3.0', 'FN:Ann', '  Bell', 'REV:2025-01-01', 'NOTE:a long', '  story').replaceAll(

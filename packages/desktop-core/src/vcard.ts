@@ -59,6 +59,12 @@ export function writeVcard(person: ContactRow): string {
     if (now === before) return held.filter((property) => property.key === key);
     return now === null ? [] : [plain(key, escapeText(now))];
   };
+  /** For somebody with two jobs, of which the first is shown. Blank, it keeps the second from taking its place. */
+  const firstText = (key: string, now: string | null, before: string | null): Property[] => {
+    const others = held.filter((property) => property.key === key).slice(1);
+    if (now === before || others.length === 0) return text(key, now, before);
+    return [plain(key, escapeText(now ?? '')), ...others];
+  };
   const heldFields = readFields(held);
   const sameValue = Map.groupBy(heldFields, valueKey);
   const heldLabels = new Set(heldFields.map((field) => field.labelProperty));
@@ -67,8 +73,8 @@ export function writeVcard(person: ContactRow): string {
     plain('UID', escapeText(person.uid)),
     ...text('FN', person.display_name, readText(held, 'FN')),
     ...writeName(person, held),
-    ...text('ORG', person.organisation, readOrganisation(held)),
-    ...text('TITLE', person.title, readText(held, 'TITLE')),
+    ...firstText('ORG', person.organisation, readOrganisation(held)),
+    ...firstText('TITLE', person.title, readText(held, 'TITLE')),
     ...text('NOTE', person.note, readNote(held)),
     ...person.fields.flatMap((field) => writeField(field, sameValue.get(valueKey(field)) ?? [])),
     ...held.filter((property) => !MODELLED.has(property.key) && !heldLabels.has(property)),
