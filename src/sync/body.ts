@@ -1,4 +1,12 @@
-import { type ParsedAttachment, type ParsedMessage, parseInvite, parseMessage } from '@veltrane/desktop-core/reading';
+import {
+  attachedFiles,
+  fileNames,
+  isAutomatic,
+  isCalendar,
+  type ParsedMessage,
+  parseInvite,
+  parseMessage,
+} from '@veltrane/desktop-core/reading';
 import { rawHeader } from './list-unsubscribe.ts';
 
 /** What a message's own bytes tell, beside what the server says of it. */
@@ -12,7 +20,10 @@ export interface MessageBody {
   inReplyTo: string | null;
   references: string[];
   listUnsubscribe: string | null;
+  /** A program sent it by itself. */
+  automatic: boolean;
   hasAttachment: boolean;
+  fileNames: string[];
   calendarUid: string | null;
   /** In capitals. */
   calendarMethod: string | null;
@@ -26,7 +37,9 @@ export async function readBody(source: Buffer): Promise<MessageBody> {
   return {
     ...{ messageId, subject, from, to, cc, date, inReplyTo, references, text, html },
     listUnsubscribe: rawHeader(message, 'List-Unsubscribe'),
+    automatic: isAutomatic({ headers: Object.fromEntries(message.headers) }),
     hasAttachment: hasAttachedFile(message),
+    fileNames: fileNames(message),
     ...meetingOf(calendarText(message)),
   };
 }
@@ -42,24 +55,11 @@ function meetingOf(calendar: string | null): Pick<MessageBody, 'calendarUid' | '
   return { calendarUid: null, calendarMethod: null };
 }
 
-/** Some senders label the part as plain bytes and let the file name carry the meaning. */
 export function calendarText({ attachments }: Pick<ParsedMessage, 'attachments'>): string | null {
-  const calendar = attachments.find((part) => /text\/calendar/i.test(part.contentType) || isCalendarFile(part));
-  return calendar?.content.toString() ?? null;
+  return attachments.find(isCalendar)?.content.toString() ?? null;
 }
 
 /** Whether a file came with the message: the one answer, at fetch time and for mail stored long before. */
 export function hasAttachedFile(message: Pick<ParsedMessage, 'attachments'> | null | undefined): boolean {
-  return message?.attachments.some(isSentFile) ?? false;
+  return message ? attachedFiles(message).length > 0 : false;
 }
-
-const SEAL = /^application\/(?:x-)?(?:pkcs7-signature|pkcs7-mime; smime-type=signed-data|pgp-signature|pgp-keys)/i;
-
-function isSentFile(part: ParsedAttachment): boolean {
-  if (/^text\/calendar/i.test(part.contentType) || isCalendarFile(part)) return false;
-  if (SEAL.test(part.contentType) || part.related) return false;
-  // A logo or the picture of a signature.
-  return !(part.disposition === 'inline' && /^image\//i.test(part.contentType));
-}
-
-const isCalendarFile = (part: ParsedAttachment): boolean => /\.ics$/i.test(part.filename ?? '');

@@ -17,8 +17,12 @@ export interface FetchedMessage {
   /** Message ids joined by one space. */
   references: string | null;
   listUnsubscribe: string | null;
+  /** A program sent it by itself. */
+  automatic: boolean;
   /** Null: not judged, because no body was read. */
   hasAttachment: boolean | null;
+  /** Of the files that somebody sent along. */
+  fileNames: string[];
   calendarUid: string | null;
   /** In capitals. */
   calendarMethod: string | null;
@@ -51,7 +55,9 @@ export async function normalise(fetched: Fetched): Promise<FetchedMessage> {
     inReplyTo: envelope.inReplyTo || body?.inReplyTo || null,
     references: body?.references.join(' ') || null,
     listUnsubscribe: body?.listUnsubscribe ?? null,
+    automatic: body?.automatic ?? false,
     hasAttachment: whole?.hasAttachment ?? null,
+    fileNames: whole?.fileNames ?? [],
     calendarUid: body?.calendarUid ?? null,
     calendarMethod: body?.calendarMethod ?? null,
     date: dateOf(timeOf(envelope.date ?? body?.date), timeOf(fetched.internalDate)),

@@ -28,6 +28,7 @@ test('only a person who wrote to this mailbox gets an automatic reply, and not t
     { headers: { Precedence: 'list' } },
     { headers: { 'list-id': '<a>' } },
     { headers: autoHeaders('reply') },
+    { calendarMethod: 'REPLY' },
     { from: 'me@home.example' },
     { from: null },
     { from: 'MAILER-DAEMON@a.example' },

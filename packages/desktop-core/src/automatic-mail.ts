@@ -7,6 +7,8 @@ export interface AutoMessage {
   cc: string | string[] | null;
   subject: string | null;
   headers: Record<string, string>;
+  /** Of the meeting it carries. */
+  calendarMethod?: string | null;
 }
 
 export type AutoVerdict = { send: true } | { send: false; reason: string };
@@ -35,6 +37,7 @@ export function shouldAutoReply(a: {
   if (self.includes(sender)) return refuse('from this mailbox itself');
   if (UNREAD_MAILBOX.test(sender)) return refuse('nobody reads mail at that address');
   if (isAutomatic(message) || isBulk(message)) return refuse('sent automatically or to a list');
+  if (message.calendarMethod === 'REPLY') return refuse('answers an invitation');
   if (!recipients.some((address) => self.includes(address))) return refuse('not addressed to this mailbox');
   const last = ledger.lastRepliedTo(sender);
   if (last && a.now - last.at < settings.perSenderMs) return refuse('answered already');
@@ -69,7 +72,8 @@ function refuse(reason: string): AutoVerdict {
   return { send: false, reason };
 }
 
-function isAutomatic({ headers }: AutoMessage): boolean {
+/** Its headers say that a program sent it (RFC 3834, section 5). */
+export function isAutomatic({ headers }: Pick<AutoMessage, 'headers'>): boolean {
   return Object.entries(headers).some(
     ([name, value]) => name.toLowerCase() === 'auto-submitted' && !/^\s*no\s*(?:[;(]|$)/i.test(value),
   );

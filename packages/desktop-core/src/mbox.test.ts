@@ -51,6 +51,16 @@ test('files of other programs are read, with CRLF or without', () => {
   }
 });
 
+test('messages without an empty line between them are told apart by a date and a header', () => {
+  const head = 'From ann@example.org Thu Jan  1 00:00:00 2015\n';
+  const first = `A: b\n\nc\n${head}is how a letter of mine began\nFrom ann@example.org\nA: quoted\n`;
+  const read = parseMbox(`${head}${first}${head}A: d\n\ne\n`);
+  assert.deepEqual(
+    read.map(({ raw }) => raw),
+    [first, 'A: d\n\ne\n'].map((raw) => raw.replaceAll('\n', '\r\n')),
+  );
+});
+
 test('messages whose separators lack a date are told apart by the headers that follow', () => {
   const entry = (subject: string) => `From ann@example.org\nSubject: ${subject}\n\nFrom: here\n\nFrom now on: all\n\n`;
   const read = parseMbox(entry('a') + entry('b').replace('ann@example.org', 'bob@example.org 2015-01-01 10:00'));

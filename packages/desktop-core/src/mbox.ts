@@ -51,8 +51,10 @@ function separatorDate(date: Ms): string {
   return `${weekday} ${month} ${String(Number(day)).padStart(2)} ${time} ${year}`;
 }
 
+/** Behind a separator. */
+const HEADER = /^[\w-]+:/;
 /** Some programs put no date behind the sender, or one in a spelling of their own: a header has to follow at once. */
-const UNDATED = /^From (\S*)(?!\S).*\r?\n(?=[\w-]+:)/;
+const UNDATED = /^From (\S*)(?!\S)/;
 
 /**
  * Answers [] for a text that does not begin as such a file: a single message may quote one. The first line tells
@@ -62,16 +64,18 @@ export function parseMbox(text: string): { raw: string; envelopeFrom: string }[]
   if (!/^(?:\r?\n)*From /.test(text)) return [];
   const found: { start: number; body: number; envelopeFrom: string }[] = [];
   let dated = true;
-  for (const match of text.matchAll(/(?:^(?:\r?\n)*|\n\r?\n)(?=From )/g)) {
-    const start = match.index + match[0].length;
+  for (const { index: start } of text.matchAll(/(?<![^\n])From /g)) {
     const end = text.indexOf('\n', start);
-    const line = text.slice(start, end < 0 ? text.length : end);
-    const sender = SEPARATOR.exec(line)?.[1];
+    const body = end < 0 ? text.length : end + 1;
+    const line = text.slice(start, body).replace(/\n$/, '');
+    const hasHeader = HEADER.test(text.slice(body, body + LONGEST_NAME));
+    // Some programs leave no empty line between two messages. Only a header then tells a separator from a text.
+    const isApart = found.length === 0 || /\n\r?\n$/.test(text.slice(start - 3, start));
+    const sender = isApart || hasHeader ? SEPARATOR.exec(line)?.[1] : undefined;
     if (found.length === 0) dated = sender !== undefined;
-    const envelopeFrom = sender ?? (dated ? undefined : UNDATED.exec(text.slice(start, end + LONGEST_NAME))?.[1]);
-    if (envelopeFrom !== undefined) {
-      found.push({ start, body: end < 0 ? text.length : end + 1, envelopeFrom: envelopeFrom.trimEnd() });
-    } else if (found.length === 0) return [];
+    const envelopeFrom = sender ?? (isApart && hasHeader && !dated ? UNDATED.exec(line)?.[1] : undefined);
+    if (envelopeFrom !== undefined) found.push({ start, body, envelopeFrom: envelopeFrom.trimEnd() });
+    else if (found.length === 0) return [];
   }
   return found.map(({ body, envelopeFrom }, index) => ({
     raw: readBody(text.slice(body, found[index + 1]?.start)),

@@ -77,7 +77,7 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
       }
       const to = kind === 'ooo' ? (message.from_addr ?? '') : settings.forward.to;
       // Written with the queued message, so that neither is ever there without the other.
-      const alongside = () => mailbox.store.recordAutoSend({ accountId, kind, to, at: now, messageId: idOf(message) });
+      const alongside = () => mailbox.store.recordAutoSend({ accountId, kind, to, at: now, ...told(message) });
       try {
         const request =
           kind === 'ooo' ? replyTo(message, settings.ooo.message) : await forwardOf(mailbox, accountId, message, to);
@@ -127,11 +127,11 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
       if (message.date_utc !== null && Math.min(message.fetched_at, now) - message.date_utc > OLD_MS) {
         return { send: false, reason: 'old' };
       }
-      if (store.autoSentFor({ accountId, kind, messageId: idOf(message) })) {
+      if (store.autoSentFor({ accountId, kind, ...told(message) })) {
         return { send: false, reason: 'done already' };
       }
-      const { from_addr: from, to_addrs: to, cc_addrs: cc, subject } = message;
-      return ask({ from, to, cc, subject, headers });
+      const { from_addr: from, to_addrs: to, cc_addrs: cc, subject, calendar_method: calendarMethod } = message;
+      return ask({ from, to, cc, subject, headers, calendarMethod });
     };
   return {
     ooo: unlessSettled('ooo', (message) =>
@@ -152,7 +152,10 @@ function judgeFor(mailbox: Mailbox, accountId: number, settings: AutoSettings, n
 }
 
 /** The same for every copy of a message. */
-const idOf = (message: NewMessage): string => message.message_id ?? message.blob_hash ?? '';
+const told = (message: NewMessage) => ({
+  messageId: message.message_id ?? message.blob_hash ?? '',
+  messageDate: message.date_utc,
+});
 
 /** A full or busy disk, after which the whole pass is made again. One odd message must not hold up all others. */
 function mayPass(failure: unknown): boolean {

@@ -20,6 +20,7 @@ type Column =
   | 'outbound'
   | 'mailing_list'
   | 'blob_hash'
+  | 'calendar_method'
   | 'late';
 
 export interface NewMessage extends Pick<MessageRow, Column> {
@@ -55,7 +56,7 @@ export function newestArrival(mailbox: Mailbox, accountId: number, mark: number)
 /** `heldIn`: a message that another program filed elsewhere comes as a new row with the bytes of an old one. */
 const ARRIVED = `
   SELECT folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, preview, date_utc,
-    fetched_at, done_at, outbound, mailing_list, blob_hash, late, ${THREAD_KEY} AS threadKey,
+    fetched_at, done_at, outbound, mailing_list, blob_hash, calendar_method, late, ${THREAD_KEY} AS threadKey,
     (
       SELECT json_group_array(DISTINCT earlier.folder) FROM messages AS earlier
       WHERE earlier.blob_hash = new.blob_hash AND earlier.account_id = new.account_id

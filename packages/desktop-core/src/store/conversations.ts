@@ -34,6 +34,8 @@ interface ListedMessage {
   done_at: Ms | null;
   outbound: 0 | 1;
   mailing_list: 0 | 1;
+  automatic: 0 | 1;
+  calendar_method: string | null;
   starred: 0 | 1;
   snoozed_until: Ms | null;
   from_addr: string | null;
@@ -63,14 +65,16 @@ interface Standing {
 /** How one conversation stands; undefined when it has no message. */
 function standingOf(copies: ListedMessage[]): Standing | undefined {
   const messages = oneOfEach(copies);
-  const sent = messages.filter((message) => !isDraft(message.flags));
+  // What a program answers in the person's name is no answer of theirs, and brings back nothing that they have done with.
+  const written = messages.filter((message) => !(message.outbound && message.automatic));
+  const sent = written.filter((message) => !isDraft(message.flags));
   const [first, ...others] = sent.length > 0 ? sent : messages;
   if (!first) return undefined;
   const newest = others.reduce((best, message) => (isNewer(message, best) ? message : best), first);
   return {
     court: sent.length === 0 ? 'none' : courtOf(newest),
     date: newest.date_utc ?? 0,
-    done_at: doneAt(messages),
+    done_at: doneAt(written.length > 0 ? written : messages),
     snoozed_until: latest(messages.map((message) => message.snoozed_until)),
     starred: messages.some((message) => message.starred) ? 1 : 0,
     unread: messages.filter((message) => !isSeen(message.flags)).length,
@@ -89,7 +93,8 @@ function isNewer(message: ListedMessage, other: ListedMessage): boolean {
 }
 
 function courtOf(newest: ListedMessage): Court {
-  if (newest.outbound) return 'theirs';
+  // Whoever was invited has answered, and nobody writes back to that.
+  if (newest.outbound) return newest.calendar_method === 'REPLY' ? 'none' : 'theirs';
   return newest.mailing_list ? 'none' : 'yours';
 }
 
@@ -112,7 +117,7 @@ interface Listing extends Standing {
 
 const LISTED = `
   SELECT folder, uidvalidity, uid, date_utc, fetched_at, flags, done_at, outbound, mailing_list, starred, snoozed_until,
-    substr(from_addr, 1, ${LONGEST_SHOWN}) AS from_addr, substr(subject, 1, ${LONGEST_SHOWN}) AS subject, blob_hash
+    automatic, calendar_method, substr(from_addr, 1, ${LONGEST_SHOWN}) AS from_addr, substr(subject, 1, ${LONGEST_SHOWN}) AS subject, blob_hash
   FROM messages WHERE account_id = ? AND ${THREAD_KEY} = ? AND absent < ${GONE}`;
 
 const COLUMNS = [

@@ -32,6 +32,8 @@ export interface DeliveredMessage
   /** The raw message, byte for byte; null when the server sent no body. */
   source: Uint8Array | null;
   text: string;
+  /** Of the files that somebody sent along. */
+  fileNames?: string[];
 }
 
 export type Completed =
@@ -104,7 +106,7 @@ function writeSome(store: Store, delivery: Delivery, from: number): { reached: n
   return { reached, stored };
 }
 
-function write(store: Store, delivery: Delivery, { source, text, ...message }: DeliveredMessage): void {
+function write(store: Store, delivery: Delivery, { source, text, fileNames, ...message }: DeliveredMessage): void {
   const { accountId, folder, uidvalidity, oldBelow, oldUntil, reread } = delivery;
   const key = { accountId, folder, uidvalidity, uid: message.uid };
   const bodyComplete = source !== null && source.length > 0;
@@ -118,5 +120,6 @@ function write(store: Store, delivery: Delivery, { source, text, ...message }: D
     oldMail: message.uid < oldBelow || (message.dateUtc ?? Number.POSITIVE_INFINITY) <= (oldUntil ?? 0),
   });
   if (!bodyComplete) return;
-  indexMessage(store, { ...key, subject: message.subject ?? '', sender: message.fromAddr ?? '', body: text });
+  const { subject, fromAddr } = message;
+  indexMessage(store, { ...key, subject: subject ?? '', sender: fromAddr ?? '', body: text, fileNames });
 }

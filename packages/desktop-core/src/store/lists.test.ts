@@ -47,6 +47,13 @@ describe('whose move it is', () => {
     },
     { name: 'a mailing list', messages: [{ listUnsubscribe: '<https://x.example>' }], court: 'none' },
     { name: 'a half-written answer', messages: [{}, { fromAddr: ME, flags: '["\\\\Draft"]' }], court: 'yours' },
+    { name: 'answered by a program', messages: [{}, { fromAddr: ME, automatic: true }], court: 'yours' },
+    { name: 'forwarded by a program', messages: [{ fromAddr: ME, automatic: true }], court: 'none' },
+    {
+      name: 'an invitation that was answered',
+      messages: [{ calendarMethod: 'REQUEST' }, { fromAddr: ME, calendarMethod: 'REPLY' }],
+      court: 'none',
+    },
     {
       name: 'a question marked as deleted',
       messages: [{ fromAddr: ME }, { flags: '["\\\\Deleted"]' }],
@@ -73,6 +80,7 @@ test('new mail brings a Done conversation back; old mail and the copy of the las
   const old = put({ references: '<root@x>' });
   store.db.prepare('UPDATE messages SET fetched_at = 0 WHERE uid = ?').run(old.uid);
   put({ references: '<root@x>', fromAddr: ME, folder: 'Sent', dateUtc: 49_000 });
+  put({ references: '<root@x>', fromAddr: ME, folder: 'Sent', dateUtc: 59_000, automatic: true });
   assert.equal(store.recentlyDone({ accountId })[0]?.threadId, '<root@x>');
   put({ references: '<root@x>', dateUtc: 60_000 });
   assert.deepEqual(store.recentlyDone({ accountId }), []);

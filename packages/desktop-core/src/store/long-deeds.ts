@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fileNames } from '../content/attached-files.ts';
 import { parseMessage } from '../content/message-text.ts';
 import { seemsMisread } from '../content/misread.ts';
 import type { Hash, MessageKey } from '../records.ts';
@@ -7,7 +8,7 @@ import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
 import { getMessage } from './messages.ts';
 import { MAILBOX_TABLES, THREAD_KEY } from './schema.ts';
-import { indexMessage, unindexWhere } from './search-index.ts';
+import { type IndexedText, indexMessage, unindexWhere } from './search-index.ts';
 
 // What is done in one step: a few milliseconds, since whoever else wants to write waits for it.
 const MESSAGES = 25;
@@ -182,7 +183,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
         sender: string | null;
         hash: Hash | null;
       })[];
-      const texts: string[] = [];
+      const texts: Pick<IndexedText, 'body' | 'fileNames'>[] = [];
       for (const { hash } of rows) {
         texts.push(await textOf(store, hash));
         await nextTurn();
@@ -191,7 +192,7 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
         for (const [index, { hash, ...row }] of rows.entries()) {
           if (hash === null || getMessage(store, row)?.blob_hash !== hash) continue;
           const { subject, sender } = row;
-          indexMessage(store, { ...row, subject: subject ?? '', sender: sender ?? '', body: texts[index] ?? '' });
+          indexMessage(store, { ...row, subject: subject ?? '', sender: sender ?? '', body: '', ...texts[index] });
         }
         // Left until all is done, the pieces would be joined at once within some write, which takes seconds.
         joinIndex(store, INDEX_PAGES);
@@ -212,10 +213,10 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
 };
 
 /** Empty for a message that cannot be read: its subject and sender are found all the same. */
-async function textOf(store: Store, hash: Hash | null): Promise<string> {
+async function textOf(store: Store, hash: Hash | null): Promise<Pick<IndexedText, 'body' | 'fileNames'>> {
   const raw = hash && store.getBlob(hash);
   const message = raw ? await parseMessage(raw).catch(() => null) : null;
-  return message?.text ?? '';
+  return message ? { body: message.text, fileNames: fileNames(message) } : { body: '' };
 }
 
 /** Joins pieces of the search index, writing about so many pages anew. Answers whether there was anything to join. */

@@ -104,10 +104,12 @@ export function refilling(store: Store): Refilling {
   return { lists: left('refill-lists'), search: left('refill-index') };
 }
 
-/** In the order in which it came to be owed. */
+/** In the order in which it came to be owed, but for the longest of all, which nobody waits for. */
 export function owed(store: Store): Owed[] {
   const rows = store.sql('SELECT id, work FROM long_work ORDER BY id').all() as { id: number; work: string }[];
-  return rows.map(({ id, work }) => ({ id, work: JSON.parse(work) }));
+  const works = rows.map(({ id, work }): Owed => ({ id, work: JSON.parse(work) }));
+  const isLongest = ({ work }: Owed) => Number(work.kind === 'refill-index');
+  return works.length > 1 ? works.sort((one, other) => isLongest(one) - isLongest(other)) : works;
 }
 
 export const accountOf = (work: LongWork): number | null => ('accountId' in work ? work.accountId : null);
@@ -172,7 +174,7 @@ export function clearUp(store: Store, hasThread: boolean): void {
   try {
     owe(store, { kind: 'clear-up' });
     if (hasThread || isLarge(store)) return;
-    for (let next = owed(store)[0]; next && accountOf(next.work) === null; next = owed(store)[0]) {
+    for (let next = owed(store)[0]; next?.work.kind.startsWith('clear-'); next = owed(store)[0]) {
       if (doPortion(store, next)) return;
     }
   } catch (failure) {

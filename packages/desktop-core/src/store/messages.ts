@@ -31,6 +31,8 @@ export interface MessageRow {
   done_at: Ms | null;
   outbound: 0 | 1;
   mailing_list: 0 | 1;
+  /** A program sent it by itself, perhaps in the person's name. */
+  automatic: 0 | 1;
   body_complete: 0 | 1;
   blob_hash: Hash | null;
   starred: 0 | 1;
@@ -53,7 +55,8 @@ export type MessageBrief = Omit<MessageRow, 'html'>;
 
 export const BRIEF = `account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs,
   cc_addrs, preview, date_utc, fetched_at, flags, done_at, outbound, mailing_list, body_complete, blob_hash, starred,
-  snoozed_until, has_attachment, calendar_uid, calendar_method, refill_tries, absent, server_flags, told_at, late`;
+  snoozed_until, has_attachment, calendar_uid, calendar_method, refill_tries, absent, server_flags, told_at, late,
+  automatic`;
 
 export interface PutMessage extends MessageKey {
   blobHash?: Hash | null;
@@ -66,6 +69,7 @@ export interface PutMessage extends MessageKey {
   inReplyTo?: string | null;
   references?: string | string[] | null;
   listUnsubscribe?: string | null;
+  automatic?: boolean;
   dateUtc?: Ms | null;
   flags?: string | null; // JSON text of a list
   hasAttachment?: boolean | null; // null = not yet judged
@@ -108,12 +112,12 @@ const INSERT = `
     account_id, folder, uidvalidity, uid, thread_id, message_id, refs, subject, from_addr, to_addrs, cc_addrs, date_utc,
     flags, outbound, mailing_list, body_complete, blob_hash, has_attachment, calendar_uid, calendar_method, preview,
     html, fetched_at, done_at, starred, snoozed_until, late,
-    server_flags
+    server_flags, automatic
   ) VALUES (
     @accountId, @folder, @uidvalidity, @uid, @thread_id, @message_id, @refs, @subject, @from_addr, @to_addrs, @cc_addrs,
     @date_utc, COALESCE(@flags, '[]'), @outbound, @mailing_list, @body_complete, @blob_hash, @has_attachment,
     @calendar_uid, @calendar_method, @preview, @html, @fetched_at, @done_at, @starred, @snoozed_until, @late,
-    @server_flags
+    @server_flags, @automatic
   )`;
 
 /**
@@ -128,6 +132,7 @@ const UPDATE = `
     date_utc = COALESCE(@date_utc, date_utc),
     outbound = CASE WHEN @from_addr IS NULL THEN outbound ELSE @outbound END,
     mailing_list = CASE WHEN @body_complete THEN @mailing_list ELSE MAX(mailing_list, @mailing_list) END,
+    automatic = CASE WHEN @body_complete THEN @automatic ELSE automatic END,
     body_complete = MAX(body_complete, @body_complete), blob_hash = COALESCE(@blob_hash, blob_hash),
     has_attachment = COALESCE(@has_attachment, has_attachment),
     calendar_uid = COALESCE(@calendar_uid, calendar_uid), calendar_method = COALESCE(@calendar_method, calendar_method),
@@ -243,6 +248,7 @@ function contentOf(store: Store, m: PutMessage, own: Set<string>): Content {
     flags: m.flags ?? null,
     outbound: own.has(bareAddress(m.fromAddr)) ? 1 : 0,
     mailing_list: m.listUnsubscribe?.trim() ? 1 : 0,
+    automatic: m.automatic ? 1 : 0,
     body_complete: m.bodyComplete ? 1 : 0,
     blob_hash: m.blobHash ?? null,
     has_attachment: typeof m.hasAttachment === 'boolean' ? (m.hasAttachment ? 1 : 0) : null,

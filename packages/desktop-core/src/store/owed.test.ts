@@ -29,7 +29,8 @@ test('a conversation owes a move once, and a move that keeps failing goes last a
 test('automatic mail is remembered by bare address and by the message it answered', (t) => {
   const disk = new TemporaryStore(t);
   const kind = 'ooo';
-  disk.store.recordAutoSend({ accountId: 1, kind, to: 'Bo <Bo@X.org>', at: 20, messageId: '<m@x>' });
+  disk.store.recordAutoSend({ accountId: 1, kind, to: 'Bo <Bo@X.org>', at: 20, messageId: '<m@x>', messageDate: 7 });
+  disk.store.recordAutoSend({ accountId: 1, kind, to: 'cy@x.org', at: 5, messageId: '<undated@x>' });
   disk.store.recordAutoSend({ accountId: 1, kind, to: 'bo@x.org', at: 10 });
   disk.store.recordAutoSend({ accountId: 9, kind, to: 'bo@x.org', at: 30 });
 
@@ -40,7 +41,9 @@ test('automatic mail is remembered by bare address and by the message it answere
     [10, 11, 21].map((since) => store.autoSendCount({ accountId: 1, kind, since })),
     [2, 1, 0],
   );
-  assert.equal(store.autoSentFor({ accountId: 1, kind, messageId: '<m@x>' }), true);
-  assert.equal(store.autoSentFor({ accountId: 2, kind, messageId: '<m@x>' }), false);
-  assert.equal(store.autoSentFor({ accountId: 9, kind, messageId: '<m@x>' }), false);
+  const isSent = (accountId: number, messageId: string, messageDate: number | null = null) =>
+    store.autoSentFor({ accountId, kind, messageId, messageDate });
+  assert.deepEqual([isSent(1, '<m@x>'), isSent(2, '<m@x>'), isSent(9, '<m@x>')], [true, false, false]);
+  // Another message of the same id, and one that was answered before dates were noted.
+  assert.deepEqual([isSent(1, '<m@x>', 7), isSent(1, '<m@x>', 8), isSent(1, '<undated@x>', 8)], [true, false, true]);
 });

@@ -72,16 +72,21 @@ export function ruleActionFailed(store: Store, id: number, message: string): { g
   return { givenUp: failed?.state === 'given-up' };
 }
 
-export function recordAutoSend(
-  store: Store,
-  a: { accountId: number; kind: 'ooo' | 'forward'; to: string; at: Ms; messageId?: string | null },
-): void {
+/** What is sent by itself, and about which message. */
+interface Answered {
+  accountId: number;
+  kind: 'ooo' | 'forward';
+  messageId?: string | null;
+  messageDate?: Ms | null;
+}
+
+export function recordAutoSend(store: Store, a: Answered & { to: string; at: Ms }): void {
   store
     .sql(
-      `INSERT INTO auto_sent (account_id, kind, to_addr, at, message_id)
-       SELECT id, ?, ?, ?, ? FROM accounts WHERE id = ?`,
+      `INSERT INTO auto_sent (account_id, kind, to_addr, at, message_id, message_date)
+       SELECT id, ?, ?, ?, ?, ? FROM accounts WHERE id = ?`,
     )
-    .run(a.kind, bareAddress(a.to), a.at, a.messageId ?? null, a.accountId);
+    .run(a.kind, bareAddress(a.to), a.at, a.messageId ?? null, a.messageDate ?? null, a.accountId);
 }
 
 export function lastAutoSend(
@@ -104,14 +109,16 @@ export function autoSendCount(store: Store, a: { accountId: number; kind: 'ooo' 
     .get(a.accountId, a.kind, a.since) as number;
 }
 
-/** Whether the message with this Message-ID was answered or forwarded: a copy of it in another folder sends nothing. */
-export function autoSentFor(
-  store: Store,
-  a: { accountId: number; kind: 'ooo' | 'forward'; messageId: string },
-): boolean {
+/**
+ * Whether this message was answered or forwarded: a copy of it in another folder sends nothing. Some programs give
+ * several messages one Message-ID, so the date counts too, where it is known.
+ */
+export function autoSentFor(store: Store, a: Answered & { messageId: string }): boolean {
   return (
     store
-      .sql('SELECT 1 FROM auto_sent WHERE account_id = ? AND kind = ? AND message_id = ? LIMIT 1')
-      .get(a.accountId, a.kind, a.messageId) !== undefined
+      .sql(`
+        SELECT 1 FROM auto_sent WHERE account_id = ? AND kind = ? AND message_id = ?
+        AND COALESCE(message_date = ?, TRUE) LIMIT 1`)
+      .get(a.accountId, a.kind, a.messageId, a.messageDate ?? null) !== undefined
   );
 }

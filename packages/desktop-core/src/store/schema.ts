@@ -498,6 +498,26 @@ const SENT_INVITATIONS = `
   ) WHERE invited_sequence IS NOT NULL;
 `;
 
+/** What a program sent by itself. Conversations in which the out-of-office has answered are read anew. */
+const AUTOMATIC_MAIL = `
+  ALTER TABLE messages ADD COLUMN automatic INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE auto_sent ADD COLUMN message_date INTEGER;
+  UPDATE messages SET has_attachment = NULL
+  WHERE outbound = 1 AND blob_hash IS NOT NULL AND (account_id, thread_id) IN (
+    SELECT account_id, thread_id FROM auto_sent JOIN thread_map USING (account_id, message_id) WHERE kind = 'ooo'
+  );
+  INSERT INTO unsettled (account_id, thread_id)
+    SELECT account_id, ${THREAD_KEY} FROM messages
+    WHERE calendar_uid IS NOT NULL AND calendar_method = 'REPLY' AND outbound = 1;
+`;
+
+/** The names of files, and words of scripts that put no space between them. What is found already stays so meanwhile. */
+const MORE_IS_FOUND = `
+  INSERT INTO long_work (work)
+    SELECT json_object('kind', 'refill-index', 'below', MAX(rowid) + 1, 'left', COUNT(*))
+    FROM messages HAVING COUNT(*) > 0;
+`;
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -516,8 +536,11 @@ const MIGRATIONS: Migration[] = [
   ROOM_TAKEN,
   WAITS_IN_THE_OUTBOX,
   OUTBOX_DUE,
+  FILES_MISSED,
   SENT_INVITATIONS,
   PUT_OFF_BY_SERVER,
+  AUTOMATIC_MAIL,
+  MORE_IS_FOUND,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */

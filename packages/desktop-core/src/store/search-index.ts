@@ -27,7 +27,14 @@ function firstEntry(accountId: number, date: Ms): number {
   return (accountId % MAILBOX_RANGES) * PER_MAILBOX + second * PER_SECOND;
 }
 
-export function indexMessage(store: Store, m: MessageKey & { subject: string; sender: string; body: string }): void {
+export interface IndexedText {
+  subject: string;
+  sender: string;
+  body: string;
+  fileNames?: string[];
+}
+
+export function indexMessage(store: Store, m: MessageKey & IndexedText): void {
   if (!accountRow(store, m.accountId)) return;
   store.atomic(() => {
     unindexMessage(store, m);
@@ -39,9 +46,11 @@ export function indexMessage(store: Store, m: MessageKey & { subject: string; se
     store
       .sql('INSERT INTO search_map (id, account_id, folder, uidvalidity, uid) VALUES (?, ?, ?, ?, ?)')
       .run(id, m.accountId, m.folder, m.uidvalidity, m.uid);
+    // Not with the body, in which `body:` looks.
+    const titles = [m.subject, ...(m.fileNames ?? [])].join('\n');
     store
       .sql('INSERT INTO message_search (rowid, subject, sender, body) VALUES (?, ?, ?, ?)')
-      .run(id, ...[m.subject, m.sender, m.body].map(beginning));
+      .run(id, ...[titles, m.sender, m.body].map(beginning));
   });
 }
 
@@ -81,9 +90,16 @@ export function unindexWhere(store: Store, where: string, values: (string | numb
   for (const id of ids.sort((one, other) => one - other)) forget.run(id);
 }
 
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu;
+const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]\p{M}*/gu;
 
-/** Chinese and Japanese put no space between words: each character is a word of its own, a word of theirs a phrase. */
+/**
+ * These scripts put no space between words: each character is a word of its own, a word of theirs a phrase. The index
+ * passes over the vowels and tones round a letter, but takes letters for private use as they are.
+ */
 export function searchable(text: string): string {
-  return text.replace(UNSPACED, ' $& ');
+  return text.normalize('NFC').replace(UNSPACED, (character) => ` ${character.replace(/\p{M}/gu, privateLetter)} `);
 }
+
+/** The marks of these scripts all differ in their last three digits. */
+const privateLetter = (mark: string): string => String.fromCharCode(0xe000 + (mark.charCodeAt(0) & 0xfff));

@@ -8,15 +8,25 @@ const store = new Store(':memory:');
 const accountId = store.addAccount('me@example.org');
 const otherAccount = store.addAccount('other@example.org');
 
+/** In Thai, Lao, Khmer and Burmese. */
+const UNSPACED = 'พรุ่งนี้มีการประชุมใหญ่ ສະບາຍດີທຸກຄົນ ខ្ញុំទៅផ្សារ မင်္ဂလာပါခင်ဗျား';
+
 /** Each is known by the last word of its subject. */
-const MAIL: (Partial<PutMessage> & { subject: string; body?: string })[] = [
+const MAIL: (Partial<PutMessage> & { subject: string; body?: string; fileNames?: string[] })[] = [
   {
     subject: 'Budget meeting one',
     fromAddr: 'Ann <ann@example.com>',
     body: 'The invoice (AND "costs") is here',
     hasAttachment: true,
+    fileNames: ['Quote_4417.pdf', 'U\u0308bersicht.txt'],
   },
-  { subject: 'Re: budget two', fromAddr: 'JOANNA@example.com', flags: '["\\\\Seen"]', folder: 'Work/Old Mail' },
+  {
+    subject: 'Re: budget two',
+    fromAddr: 'JOANNA@example.com',
+    flags: '["\\\\Seen"]',
+    folder: 'Work/Old Mail',
+    body: UNSPACED,
+  },
   {
     subject: 'Übung three',
     fromAddr: 'Иван <ivan@example.com>',
@@ -28,11 +38,11 @@ const MAIL: (Partial<PutMessage> & { subject: string; body?: string })[] = [
 
 before(() => {
   for (const account of [accountId, otherAccount]) {
-    for (const [index, { body, ...fields }] of MAIL.entries()) {
+    for (const [index, { body, fileNames, ...fields }] of MAIL.entries()) {
       const date = Date.now() - (MAIL.length - index) * 10 * DAY;
       const key = { accountId: account, folder: 'INBOX', uidvalidity: 1, uid: index, dateUtc: date, ...fields };
       store.putMessage(key);
-      store.indexMessage({ ...key, sender: fields.fromAddr ?? '', body: body ?? '' });
+      store.indexMessage({ ...key, sender: fields.fromAddr ?? '', body: body ?? '', fileNames });
     }
   }
 });
@@ -46,6 +56,12 @@ const CASES: [query: string, ...found: string[]][] = [
   ['cafe', 'four'],
   ['会議', 'three'],
   ['会明'],
+  ['ประชุม', 'two'],
+  ['ประชม'],
+  ['ທຸກຄົນ ផ្សារ ခင်ဗျား', 'two'],
+  ['quote 4417.pd', 'one'],
+  ['übersicht', 'one'],
+  ['body:quote'],
   ['budget -', 'two', 'one'],
   ['budget OR cafe'],
   ['NEAR(budget) subject: *'],
