@@ -12,12 +12,12 @@ const SOURCES = join(ROOT, 'src');
 const PAGES = join(SOURCES, 'renderer');
 const INPAGE = join(SOURCES, 'shell/chromium/inpage');
 
-/** What checks of the running program call and set on the mail page. */
+/** What the main process, and checks of the running program, call and set on the mail page. */
 const PROMISED = `
   $ accountId accounts state folder localView items
   VTR_ADDRESSES VTR_BRIEF VTR_ICONS
   acctOf call googleKeepsMail microsoftProvider rejectedPassword refusedSaid nothingWrong paintOlder paintSyncStatus promptFor
-  said sayShort unified wentWrong
+  said sayShort unified wentWrong lastWords
   closeComposer composerAccount openComposer openThread paintAccounts paintMailboxAlert paintRail refreshFolders
   refreshList refreshOutbox refreshRecovery replyTo switchAccount syncNow
   closeSettings openSettings showPane refreshRules openKeySheet KEY_SHEET LIST_MIN installUpdate offerUpdate updateLaterFor

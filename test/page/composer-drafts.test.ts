@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { LivePage } from '../support/page.ts';
-import { until } from '../support/program.ts';
 import { fill, storedDrafts, type, untilDrafts, write } from '../support/writing.ts';
 
 /** Saves are answered after 200 ms. Answers what each of them brought. */
@@ -51,8 +52,6 @@ test('twenty letters typed during a slow save go with one more, and the last one
   const last = 'then the program was closed';
   await write(live);
   await type(live, last);
-  // A quit asks no page: it keeps what the main process has been told.
-  await until(async () => (await saves()).at(-1) === last);
   await live.restart();
   await untilDrafts(live, [...texts, last]);
 });
@@ -76,6 +75,12 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
   await live.click('#composer-close');
   await pause(100);
   assert.deepEqual(await storedDrafts(live), []);
+  await write(live);
+  await fill(live, { 'c-subject': 'Hm' });
+  await live.until(({ writing }) => writing?.autosave.row);
+  await fill(live, { 'c-subject': '' });
+  await live.click('#composer-close');
+  await untilDrafts(live, []);
 
   // Thrown away before the page was told its row, and with words that were not saved yet.
   await slowSaves(live);
@@ -99,22 +104,17 @@ test('a message nobody wrote in leaves no draft, and one that is thrown away can
 test('words that could not be written on closing are told, and kept until they can be', async () => {
   await using live = await LivePage.withMail();
   const fillDisk = (isFull: boolean) =>
-    live.program.run(({ frame }, full) => {
-      const { store } = frame;
-      if (!store) return;
-      if (full) {
-        store.saveDraftDurable = () => {
-          throw new Error('disk full');
-        };
-      } else Reflect.deleteProperty(store, 'saveDraftDurable');
-    }, isFull);
+    live.program.run(({ frame }, full) => void frame.store?.db.pragma(`query_only = ${full}`), isFull);
   await write(live);
   await type(live, 'Dear');
   await untilDrafts(live, ['Dear']);
   await fillDisk(true);
   await type(live, ' Bo');
   await live.until(({ $ }) => !$('composer-note').hidden);
-  assert.match(String(await live.run(({ $ }) => $('composer-note').textContent)), /not being saved: disk full/);
+  assert.match(
+    String(await live.run(({ $ }) => $('composer-note').textContent)),
+    /not being saved: Mail is not allowed to write there/,
+  );
   await live.press('Escape');
   const isTold = () => live.until(({ $ }) => !$('sync-alert').hidden);
   await isTold();
@@ -125,6 +125,10 @@ test('words that could not be written on closing are told, and kept until they c
   await type(live, 'Never written');
   await live.press('Escape');
   await isTold();
+  await write(live);
+  await type(live, 'Thrown away');
+  await live.click('#composer-discard');
+  await live.click('#composer-discard');
   await fillDisk(false);
   await write(live);
   await type(live, 'Another');
@@ -142,6 +146,40 @@ test('words that could not be written on closing are told, and kept until they c
   await type(live, '!');
   await live.click('#composer-close');
   await untilDrafts(live, ['Dear Bo', 'Never written', 'Another one!']);
+});
+
+test('a draft names the files that are too large to be kept with it, until the person goes without', async () => {
+  await using live = await LivePage.withMail();
+  const attach = async (sizes: Record<string, number>) => {
+    const filePaths = Object.keys(sizes).map((name) => join(live.computer.data, name));
+    for (const [index, size] of Object.values(sizes).entries())
+      writeFileSync(filePaths[index] ?? '', Buffer.alloc(size));
+    await live.program.run(({ shell }, given) => shell.testing?.answerDialog(given), { filePaths });
+    await live.click('#c-attach');
+    await live.until(
+      ({ writing }, name) => writing?.attached.some((file) => file.name === name),
+      Object.keys(sizes)[0],
+    );
+  };
+  const note = () => live.run(({ $ }) => $('composer-note').firstChild?.textContent?.trim());
+  await write(live);
+  await fill(live, { 'c-to': 'bo@x.org', 'c-subject': 'Films' });
+  await attach({ 'small.pdf': 20, 'a.mov': 12e6, 'b.mov': 9e6, 'c.mov': 8e6 });
+  await live.click('#composer-close');
+  await live.until(({ $ }) => $('sync-line').textContent === 'Kept in Drafts without “b.mov”, “c.mov”.');
+
+  await live.restart();
+  await live.run(async ({ call, openDraft }) => openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1));
+  assert.equal(await note(), 'Not kept with this draft: “b.mov”, “c.mov”. Please attach again.');
+  await attach({ 'b.mov': 5 });
+  await live.click('#c-send');
+  assert.equal(await note(), 'Not attached any more: “c.mov”. Press Send again to go without.');
+  await live.click('#c-send');
+  await live.until(({ $ }) => $('composer').hidden);
+  const sent = await live.program.run(({ frame }) =>
+    String(frame.store?.sql('SELECT raw FROM outbox').pluck().get()).match(/filename=[\w.]+/g),
+  );
+  assert.deepEqual(sent, ['filename=small.pdf', 'filename=a.mov', 'filename=b.mov']);
 });
 
 test('on leaving a mailbox it is said what became of the message there', async () => {
@@ -194,6 +232,14 @@ test('From decides the mailbox, the draft and an untouched sign-off', async () =
       return [picker.selectedOptions[0]?.text, $('composer-note').firstChild?.textContent?.trim()];
     }, address);
   const found = async () => (await storedDrafts(live)).map(({ mailbox, text }) => [mailbox, text.trim()]);
+
+  // Pressed at once, Write signs off as the mailbox that was just taken in hand.
+  await live.run(({ $, switchAccount }, home) => {
+    void switchAccount(home);
+    $('btn-write').click();
+  }, other);
+  assert.equal(await body(live), '\n\n-- \nAnn at home\n');
+  await live.run(({ switchAccount }) => switchAccount(1));
 
   await write(live);
   await choose('team');

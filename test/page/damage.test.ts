@@ -27,7 +27,7 @@ test('when the system ends what draws the windows, they come back with the draft
   assert.match(live.program.output, /^Mail has to close\nThe system ended Chromium, /m);
 });
 
-test('words that cannot be written hold back the first quit, and are saved once there is room', async () => {
+test('words that cannot be written hold back a quit once for each trouble, wherever they were typed', async () => {
   await using live = await LivePage.withMail();
   const setWritable = (writable: boolean) =>
     live.program.run(({ frame }, off) => void frame.store?.db.pragma(`query_only = ${off}`), !writable);
@@ -42,17 +42,33 @@ test('words that cannot be written hold back the first quit, and are saved once 
   await live.until(({ $ }) => $('composer-note').textContent?.startsWith('This message is not being saved.'));
   await write('in memory alone, and more');
   // Whoever closed the window to its icon must see it again, or nobody reads why.
-  const isBack = await live.program.run(({ frame, shell }) => {
-    frame.mainWindow?.hide();
-    shell.app.quit();
-    return frame.mainWindow?.isVisible();
-  });
-  assert.equal(isBack, true);
+  const quit = () => live.program.run(({ shell }) => void setImmediate(() => shell.app.quit()));
+  const isBack = () => live.program.run(({ frame }) => frame.mainWindow?.isVisible());
+  await live.program.run(({ frame }) => frame.mainWindow?.hide());
+  await quit();
+  await until(async () => (await isBack()) === true, 'the window');
   assert.equal(await live.run(({ $ }) => $('composer-note').hidden), false, 'it says so still');
 
   await setWritable(true);
   await live.until(({ $ }) => $('composer-note').hidden);
-  assert.equal(await live.program.quit(), 0);
+  await live.click('#composer-close');
+  await setWritable(false);
+  // Another window's composer, which is closed already.
+  await live.program.run(({ frame }) => {
+    const { drafts } = frame;
+    const { token } = drafts?.begin({ accountId: 1, page: -1 }) ?? {};
+    const { pending } = drafts?.composer ?? {};
+    drafts?.save({ accountId: 1, token, snapshot: { ...pending, subject: 'lost', attachmentIds: [] } as never });
+    drafts?.closeActive();
+  });
+  await quit();
+  await live.until(({ $ }) => !$('sync-alert').hidden);
+  assert.equal(
+    await live.run(({ $ }) => $('sync-alert-text').textContent),
+    'A message is not in Drafts yet. Quit again to leave without it.',
+  );
+  await quit();
+  assert.equal(await live.program.exited, 0);
   await live.start();
   assert.deepEqual(await live.run(async ({ call }) => (await call(vtr.drafts(1))).map(({ subject }) => subject)), [
     'in memory alone, and more',

@@ -94,13 +94,19 @@ test('the keyboard stays where the person works when what it was on goes away', 
 
   await live.press('Down');
   await live.press('Down');
+  const rows = await live.run(({ items }) => items.length);
   await live.press('e');
-  await live.until(({ $ }) => !$('undo').hidden);
-  // The bar goes soon, so it comes first, and the panes after it.
-  await live.press('F6');
-  await lands('#undo-btn');
-  await live.press('F6');
-  await lands('#reader');
+  await live.until(({ $, items }, before) => !$('undo').hidden && items.length < before, rows);
+  // What was sent would come back by F6 and Enter. The bar is reached by Tab, once.
+  for (const [key, place] of [
+    ['Tab', '#undo-btn'],
+    ['Tab', '#list .msg-pick'],
+    ['Shift+Tab', '#list .msg'],
+    ['F6', '#reader'],
+  ] as const) {
+    await live.press(key);
+    await lands(place);
+  }
   await focus('#undo-btn');
   await live.press('Space');
   await live.until(({ $ }) => $('undo').hidden);

@@ -182,6 +182,12 @@ test('a mailbox removed while it is fetched leaves nothing of itself in any file
   assert.equal(await live.run(({ accounts }) => accounts.length), 2);
   await live.click(remove);
   await live.until(({ accounts }) => accounts.length === 1);
+
+  // The program is quit while the keyboard is still in the box.
+  await live.click('#tab-identity');
+  await typeInto(live, 'sig-text', 'Ann, on her way');
+  await live.restart();
+  assert.equal(await pref(live, 'signature:1'), 'Ann, on her way');
   await live.until(({ $ }) => $('account-line').textContent === 'office@larsen.example');
   live.imap.recover();
 

@@ -16,12 +16,16 @@ export const MAX_FILES = 20;
 /** In UTF-16 units. */
 const LONGEST_HTML = 500_000;
 const MOST_KEPT_AT_ONCE = 200;
+/** More than one message carries: it is refused with all of them, and its draft names those that it does not keep. */
+const MOST_NAMED = 5 * MAX_FILES;
 
 /** An attached file as a page knows it. Its path never leaves the main process. */
 export interface AttachmentChip {
   id: string;
   name: string;
   size: number;
+  /** The draft could not keep it: this only tells its name. */
+  isMissing?: boolean;
 }
 
 export interface AttachmentRoom {
@@ -119,11 +123,14 @@ export interface DraftOperations {
   /** A composer has opened. Writes nothing. */
   beginDraft(
     accountId: number,
-    opened: { draftId: number | null; signature: string | null; kind: string; goesOn: boolean },
+    opened: { draftId: number | null; signature: string | null; kind: string; goesOn: boolean; isNew: boolean },
   ): DraftBinding;
   saveDraft(accountId: number, snapshot: DraftSnapshot, token: string | null): DraftSaveAnswer;
-  /** Answers the draft that stays, if anything was ever written. */
-  closeDraft(token: string | null): { id: number | null };
+  /**
+   * Answers the draft that stays, if anything was ever written, and the files that it could not keep. Words that cannot
+   * be written are held and tried again, unless they are thrown away.
+   */
+  closeDraft(token: string | null, isThrownAway?: boolean): { id: number | null; missing?: string[] };
   drafts(accountId: number): DraftListRow[];
   draftCounts(accountId: number): { open: number };
   recoveredDrafts(accountId: number): RecoveredDraft[];
@@ -166,7 +173,7 @@ const draftSnapshot = record<DraftSnapshot>({
   kind,
   bodyText: text,
   bodyHtml: richText,
-  attachmentIds: listOf(text, MAX_FILES),
+  attachmentIds: listOf(text, MOST_NAMED),
 });
 
 export const composedMessage = record<ComposedMessage>({
@@ -174,8 +181,7 @@ export const composedMessage = record<ComposedMessage>({
   text,
   html: richText,
   sendAt: (value) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : null),
-  // One more than may go, so that a message with too many files is refused and not sent without some of them.
-  attachmentIds: listOf(text, MAX_FILES + 1),
+  attachmentIds: listOf(text, MOST_NAMED),
 });
 
 const pastedItem = record<PastedItem>({
@@ -185,9 +191,12 @@ const pastedItem = record<PastedItem>({
 });
 
 export const draftOperations: ShapesOf<DraftOperations> = {
-  beginDraft: [number, record({ draftId: numberOrNull, signature: textOrNull, kind, goesOn: exactlyTrue })],
+  beginDraft: [
+    number,
+    record({ draftId: numberOrNull, signature: textOrNull, kind, goesOn: exactlyTrue, isNew: exactlyTrue }),
+  ],
   saveDraft: [number, draftSnapshot, textOrNull],
-  closeDraft: [textOrNull],
+  closeDraft: [textOrNull, exactlyTrue],
   drafts: [number],
   draftCounts: [number],
   recoveredDrafts: [number],

@@ -19,7 +19,7 @@ export interface Pushes {
   /** How much of a contacts file has been read or written, or of a mailbox looked through for people: 0 to 1. */
   'vtr:book-progress': number;
   /** A draft could not be written, or after that everything is. */
-  'vtr:draft-trouble': { saving: false; message: string } | { saving: true };
+  'vtr:draft-trouble': { saving: false; message: string; holdsQuit?: boolean } | { saving: true };
   'vtr:attached': { kind: string };
   'vtr:attach-failed': { reason: string };
 }
@@ -52,7 +52,7 @@ export interface Subscriptions {
   onMailArrived: Subscribe<Pushes['vtr:mail-arrived']>;
   onFetchTrouble: Subscribe<string>;
   onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
-  onDraftTrouble: Subscribe<{ saving?: boolean; message?: string }>;
+  onDraftTrouble: Subscribe<{ saving?: boolean; message?: string; holdsQuit?: boolean }>;
   onBookProgress: Subscribe<number>;
   onAttached: Subscribe<AttachResult>;
 }

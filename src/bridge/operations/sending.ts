@@ -30,6 +30,11 @@ export interface ReplyPrefill extends ForwardPrefill {
   fromAlias: number | null;
 }
 
+export interface WordsGivenBack {
+  /** The message is not sent, and was written by the person: it is a draft again. */
+  inDrafts: boolean;
+}
+
 export type Retried = { queued: true; sent: number } | { queued: false; reason: string };
 
 export type FlushSummary = {
@@ -49,10 +54,10 @@ export interface SendingOperations {
   clearSendNote(accountId: number, entryId: number): { cleared: boolean };
   retrySend(accountId: number, entryId: number): Retried;
   /** Only a message that was given up. */
-  discardSend(accountId: number, entryId: number): { discarded: boolean; reason: string | null };
+  discardSend(accountId: number, entryId: number): { discarded: boolean; reason: string | null } & WordsGivenBack;
   flushOutbox(accountId: number): FlushSummary;
   /** "sent", "resend" or "discard". */
-  resolveUnknown(accountId: number, entryId: number, outcome: string): { settled: boolean };
+  resolveUnknown(accountId: number, entryId: number, outcome: string): { settled: boolean } & WordsGivenBack;
 }
 
 export const sendingOperations: ShapesOf<SendingOperations> = {

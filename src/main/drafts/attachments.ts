@@ -33,13 +33,11 @@ export class StoredFiles {
     this.#changed = false;
   }
 
-  /** Null leaves the stored ones as they are. A file that cannot be read is missed when the message is sent. */
+  /** Null leaves the stored ones as they are. */
   toStore(ids: string[], holder: { snapshots: typeof snapshots }): DraftAttachment[] | null {
     if (ids.length > 0 && !this.#changed) return null;
-    return holder.snapshots(ids).flatMap((file, position) => {
-      if (!file) return [];
-      const { filename, mime, bytes } = file;
-      return [{ position, filename, mime: mime ?? 'application/octet-stream', bytes }];
-    });
+    return holder
+      .snapshots(ids)
+      .map(({ mime, ...file }, position) => ({ position, mime: mime ?? 'application/octet-stream', ...file }));
   }
 }

@@ -1,5 +1,5 @@
 import { DRAFT_HANDED_OFF, Refusal } from '@veltrane/desktop-core';
-import { type ComposedMessage, type DraftSnapshot, MAX_FILES } from '../../bridge/operations/drafts.ts';
+import type { ComposedMessage, DraftSnapshot } from '../../bridge/operations/drafts.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import type { SendQueued } from '../mailbox/send.ts';
 import { StoredFiles } from './attachments.ts';
@@ -26,8 +26,7 @@ export async function sendComposed(
   { accountId, page, message }: { accountId: number; page: number; message: ComposedMessage },
 ): Promise<SendQueued> {
   const { text, html, sendAt, ...words } = message;
-  const attachmentIds = words.attachmentIds.slice(0, MAX_FILES);
-  const snapshot = { ...words, bodyText: text, bodyHtml: html, attachmentIds };
+  const snapshot = { ...words, bodyText: text, bodyHtml: html };
   const handover = drafts.beforeSend({ accountId, page, snapshot });
   const draft = handover && { id: handover.id, rev: handover.rev };
   if (handover) drafts.beingSent.add(handover.id);

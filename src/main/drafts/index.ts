@@ -46,6 +46,8 @@ export interface Composer {
   pending: DraftSnapshot | null;
   kind: string;
   files: StoredFiles;
+  /** A new message that was never a draft before: emptied again, it leaves none. */
+  isNew: boolean;
   /** Its message is being built from the draft as it is now. */
   sending: boolean;
 }
@@ -80,6 +82,8 @@ export class Drafts {
   readonly thrownAway = new left.ThrownAway();
   /** Whose last write failed, and that write. They may be closed by now: nobody else holds their words. */
   readonly #unwritten = new Map<Composer, { write: () => unknown; failure: unknown }>();
+  /** Why words are in memory alone. The same object until everything is written. */
+  trouble: { message: string } | null = null;
   #tryingAgain: NodeJS.Timeout | null = null;
 
   constructor({ store, attachments, sessionId, log = () => {}, notify = () => {} }: DraftsOptions) {
@@ -101,8 +105,9 @@ export class Drafts {
     kind?: string;
     /** The page shows this draft already, and goes on with what stands there. */
     goesOn?: boolean;
+    isNew?: boolean;
   }): DraftBinding {
-    const { accountId, page, signature = null, kind = 'new' } = opened;
+    const { accountId, page, signature = null, kind = 'new', isNew = false } = opened;
     const left = this.letGo.get(page);
     this.#takeOver(page);
     // Written in by another window since: the words of both are kept, each in a draft of its own.
@@ -110,7 +115,7 @@ export class Drafts {
     const draftId = isAnother ? null : (opened.draftId ?? null);
     const row = draftId === null ? null : this.#adopt(accountId, draftId);
     const chips = (row?.attachments ?? []).map(({ filename, mime, bytes }) =>
-      this.attachments.adoptBytes({ filename, mime, bytes: bytes ?? new Uint8Array() }),
+      this.attachments.adoptBytes({ filename, mime, bytes: bytes ?? null }),
     );
     const pending = row && snapshotOf(row, chips);
     const writer = new DraftWriter({
@@ -131,6 +136,7 @@ export class Drafts {
       pending,
       kind: row?.kind || kind,
       files: new StoredFiles(pending?.attachmentIds ?? [], writer.rev),
+      isNew,
       sending: false,
     };
     this.composer = composer;
@@ -201,13 +207,23 @@ export class Drafts {
   }
 
   /** As the page asks for it, which hears when the words could not be written, and may then ask again. */
-  close(which: ComposerNamed): number | null {
+  close(which: ComposerNamed, isThrownAway = false): { id: number | null; missing?: string[] } {
     const composer = this.#release(which) ?? this.#unwrittenOf(which);
-    if (!composer) return null;
-    const id = this.#attempt(composer, () => composer.writer.close());
+    if (!composer) return { id: null };
+    if (isThrownAway) {
+      this.abandon(composer);
+      return { id: composer.writer.id };
+    }
+    const id = this.#closeForGood(composer);
     const failure = this.#unwritten.get(composer)?.failure;
     if (failure) throw failure;
-    return id;
+    const files =
+      id === null ? [] : (this.store.getDraft({ accountId: composer.writer.accountId, id })?.attachments ?? []);
+    return { id, missing: files.filter(({ size }) => size === null).map(({ filename }) => filename) };
+  }
+
+  #closeForGood(composer: Composer): number | null {
+    return this.#attempt(composer, () => composer.writer.close({ keepsEmpty: !composer.isNew }));
   }
 
   #unwrittenOf({ token }: ComposerNamed): Composer | undefined {
@@ -216,7 +232,7 @@ export class Drafts {
     return composer;
   }
 
-  #release({ token = null, page = null }: ComposerNamed): Composer | null {
+  #release({ token = null, page = null }: ComposerNamed = {}): Composer | null {
     const { composer } = this;
     if (!composer || (token !== null && token !== composer.token)) return null;
     if (page !== null && page !== composer.page) return null;
@@ -242,7 +258,7 @@ export class Drafts {
   /** Lets go of the draft as it is. No timed write follows. */
   abandon(composer: Composer): void {
     composer.writer.closed = true;
-    this.#unwritten.delete(composer);
+    this.#isSafe(composer);
     if (this.composer === composer) this.composer = null;
   }
 
@@ -254,14 +270,16 @@ export class Drafts {
     return this.store.draftCounts({ accountId });
   }
 
-  /** Writes what is being typed. False while any words are in memory alone. */
+  /** Writes what is being typed, and what could not be written before. False while any words are in memory alone. */
   allWritten(): boolean {
     this.flush();
-    return this.#unwritten.size === 0;
+    this.#tryAgain();
+    return this.trouble === null;
   }
 
   shutdown(): void {
-    this.closeActive();
+    const composer = this.#release();
+    if (composer) this.#closeForGood(composer);
     this.thrownAway.forget();
   }
 
@@ -280,8 +298,8 @@ export class Drafts {
     return left.restore(this, accountId);
   }
   /** Settles the drafts of messages that were sent. */
-  reap({ accountId = null }: { accountId?: number | null } = {}): void {
-    this.store.reapHandedOffDrafts({ accountId });
+  reap({ accountId = null }: { accountId?: number | null } = {}): { released: number } {
+    return this.store.reapHandedOffDrafts({ accountId });
   }
   /** A mailbox is being removed. Never inside a transaction. */
   forgetAccount({ accountId }: { accountId: number }): { discarded: number } {
@@ -324,19 +342,29 @@ export class Drafts {
     try {
       const written = write();
       composer.files.landed(composer.writer.rev);
-      if (this.#unwritten.delete(composer) && this.#unwritten.size === 0) this.#tell({ saving: true });
+      this.#isSafe(composer);
       return written;
     } catch (failure) {
       this.log('the draft could not be written:', messageOf(failure));
       const message = explainFileFault(failure, this.store.db.name)?.message ?? messageOf(failure);
-      this.#tell({ saving: false, message: message || 'the store refused the write' });
+      this.trouble ??= { message: '' };
+      this.trouble.message = message || 'the store refused the write';
+      this.#tell({ saving: false, ...this.trouble });
       this.#unwritten.set(composer, { write, failure });
       this.#tryingAgain ??= setTimeout(() => this.#tryAgain(), TRIED_AGAIN_MS).unref();
       return null;
     }
   }
 
+  /** Nothing of this composer is in memory alone. */
+  #isSafe(composer: Composer): void {
+    if (!this.#unwritten.delete(composer) || this.#unwritten.size > 0) return;
+    this.trouble = null;
+    this.#tell({ saving: true });
+  }
+
   #tryAgain(): void {
+    if (this.#tryingAgain) clearTimeout(this.#tryingAgain);
     this.#tryingAgain = null;
     if (!this.store.db.open) return;
     for (const [composer, { write }] of [...this.#unwritten]) {

@@ -91,7 +91,7 @@ export function restore(drafts: Drafts, accountId: number): { restored: boolean;
       position,
       filename,
       mime,
-      bytes: bytes ?? new Uint8Array(),
+      bytes: bytes ?? null,
     })),
   });
   drafts.thrownAway.forget();

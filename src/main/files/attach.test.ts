@@ -43,14 +43,17 @@ test('a message takes what servers accept and not one byte more', (t) => {
     'Attachments come to 18.3 MB, which becomes 25.0 MB once encoded for email — over the 25 MB most servers accept. Try sending fewer, or a link instead.';
   assert.throws(() => attach.resolve([adopted(most), more]), { message: sentence });
   assert.equal(attach.room([adopted(most), more]).over, true);
-  const copied = attach.snapshots([adopted(most), more]).map((copy) => copy?.filename);
-  assert.deepEqual(copied, [undefined, 'more'], 'a draft takes no files that cannot be sent');
   assert.deepEqual(attach.room([more]), { files: 1, bytes: 1, wire: 6, limit: 26_214_400, over: false });
 
   // Larger than can be read at all.
   const video = adopted(file('video.mp4', 3 * 1024 ** 3));
   assert.throws(() => attach.resolve([video]), /^Error: Attachments come to 3072\.0 MB/);
-  assert.equal(attach.snapshots([video])[0], null);
+  // A draft keeps each file that fits beside those before it, what was pasted in any case, and the names of the others.
+  const sizes = { 'contract.pdf': 20, 'a.mov': 10e6, 'b.mov': 10e6, 'c.pdf': 30 };
+  const files = Object.entries(sizes).map(([name, size]) => adopted(file(name, size)));
+  const kept = attach.snapshots([video, ...files, more]).map(({ filename, bytes }) => [filename, bytes?.length]);
+  const missed = { 'video.mp4': undefined, 'b.mov': undefined };
+  assert.deepEqual(Object.fromEntries(kept), { ...sizes, ...missed, more: 1 });
 });
 
 test('the file on disk is what goes, the copy is what the draft keeps', (t) => {

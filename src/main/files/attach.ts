@@ -12,7 +12,7 @@ const LONGEST_NAME = 180;
 const MEGABYTE = 1024 * 1024;
 
 interface HeldFile {
-  /** Null: it came as bytes, from a stored draft or the clipboard. */
+  /** Null: it came as bytes, from a stored draft or the clipboard. Without these either, it is missing from its draft. */
   path: string | null;
   name: string;
   size: number;
@@ -27,7 +27,8 @@ interface HeldFile {
 export interface StoredCopy {
   filename: string;
   mime: string | null;
-  bytes: Uint8Array;
+  /** Null: it is not kept, but named. */
+  bytes: Uint8Array | null;
 }
 
 const held = new Map<string, HeldFile>();
@@ -35,7 +36,8 @@ const held = new Map<string, HeldFile>();
 function hold(file: HeldFile): AttachmentChip {
   const id = randomUUID();
   held.set(id, file);
-  return { id, name: file.name, size: file.size };
+  const isMissing = file.path === null && file.bytes === null;
+  return { id, name: file.name, size: file.size, ...(isMissing && { isMissing }) };
 }
 
 /** What is no file, or has vanished since it was chosen, is left out. */
@@ -56,9 +58,10 @@ function onDisk(path: string): Stats | null {
   }
 }
 
-export function adoptBytes(file: { filename: string; mime?: string | null; bytes: Uint8Array }): AttachmentChip {
+/** Without bytes it holds the place of a file that its draft could not keep. */
+export function adoptBytes(file: { filename: string; mime?: string | null; bytes: Uint8Array | null }): AttachmentChip {
   const { filename, mime = null, bytes } = file;
-  return hold({ path: null, name: safeName(filename), size: bytes.length, mime, bytes });
+  return hold({ path: null, name: safeName(filename), size: bytes?.length ?? 0, mime, bytes });
 }
 
 export const drop = (id: string): boolean => held.delete(id);
@@ -72,16 +75,21 @@ export function room(ids: string[] | null = null): AttachmentRoom {
 }
 
 /**
- * Copies for the draft, each read once. Null for what cannot be read, and for files that are too large together: no message
- * takes them, and reading them would hold the program up. What is here only as bytes has no other place and stays.
+ * Copies for the draft, each read once, in their order: a file is kept when it still fits into a message beside those
+ * before it. What is here only as bytes has no other place and stays.
  */
-export function snapshots(ids: string[]): (StoredCopy | null)[] {
-  const { over } = room(ids);
-  return ids.map((id) => {
+export function snapshots(ids: string[]): StoredCopy[] {
+  let kept = 0;
+  const fits = ({ path, size }: HeldFile): boolean => path === null || onTheWire(kept + size) <= MAX_ON_THE_WIRE;
+  return ids.flatMap((id, index) => {
     const file = held.get(id);
-    if (!file) return null;
-    if (!file.bytes && !over) copy(file);
-    return file.bytes && { filename: file.name, mime: file.mime, bytes: file.bytes };
+    if (!file) return [];
+    if (index >= MAX_FILES) return [{ filename: file.name, mime: file.mime, bytes: null }];
+    if (!file.bytes && fits(file)) copy(file);
+    // Read just now, it can have another size.
+    const bytes = fits(file) ? file.bytes : null;
+    kept += bytes?.length ?? 0;
+    return [{ filename: file.name, mime: file.mime, bytes }];
   });
 }
 

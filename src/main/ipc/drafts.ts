@@ -8,7 +8,8 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   beginDraft: (accountId, opened, page) => built('drafts').begin({ accountId, page: page.id, ...opened }),
   saveDraft: (accountId, snapshot, token) => built('drafts').save({ accountId, token, snapshot }),
   // A page without a token may close its own composer, never one in another window.
-  closeDraft: (token, page) => ({ id: built('drafts').close(token === null ? { page: page.id } : { token }) }),
+  closeDraft: (token, isThrownAway, page) =>
+    built('drafts').close(token === null ? { page: page.id } : { token }, isThrownAway),
   drafts: (accountId) => built('drafts').list({ accountId }),
   draftCounts: (accountId) => built('drafts').counts({ accountId }),
   recoveredDrafts: (accountId) => built('drafts').recovered({ accountId }),

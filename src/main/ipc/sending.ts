@@ -1,4 +1,4 @@
-import type { SendingOperations } from '../../bridge/operations/sending.ts';
+import type { SendingOperations, WordsGivenBack } from '../../bridge/operations/sending.ts';
 import { sendComposed, takeBack } from '../drafts/handover.ts';
 import { built } from '../frame.ts';
 import type { HandlersOf } from './handlers.ts';
@@ -22,8 +22,11 @@ export const sendingHandlers: HandlersOf<SendingOperations> = {
 };
 
 /** The draft of a message that was thrown away is an ordinary one again, at once. */
-async function givingWordsBack<Answer>(accountId: number, settle: () => Promise<Answer>): Promise<Answer> {
+async function givingWordsBack<Answer>(
+  accountId: number,
+  settle: () => Promise<Answer>,
+): Promise<Answer & WordsGivenBack> {
   const answer = await settle();
-  built('drafts').reap({ accountId });
-  return answer;
+  const { released } = built('drafts').reap({ accountId });
+  return { ...answer, inDrafts: released > 0 };
 }

@@ -43,7 +43,7 @@ export function listenForPushes(started: Promise<void>): void {
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
   );
-  vtr.onDraftTrouble(({ saving = false, message = 'the app could not write to its own store.' }) => {
+  vtr.onDraftTrouble(({ saving = false, message = 'the app could not write to its own store.', holdsQuit }) => {
     // A composer can be open in any window; only the one on screen has something to lose.
     if (writing) writing.autosave.isStuck = !saving;
     noteStore(saving, writing ? `This message is not being saved: ${message}` : null);
@@ -54,6 +54,10 @@ export function listenForPushes(started: Promise<void>): void {
 async function showCourt(mailbox: number): Promise<void> {
   neighbours.calendar?.showView('mail').catch(() => {});
   // It may have been removed since.
+    if (!holdsQuit || writing) return;
+    // The words are those of a composer that was closed, or stands in another window.
+    neighbours.calendar?.showView('mail').catch(() => {});
+    wentWrong('A message is not in Drafts yet. Quit again to leave without it.', message);
   if (!accounts.some(({ id }) => id === mailbox)) return;
   if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
   setView({ state: 'yours', folder: null, localView: null });

@@ -4,6 +4,15 @@ export { displayName, justTheAddress };
 
 export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
 
+const MOST_NAMES = 3;
+
+/** “a.pdf”, “b.pdf” and so on. */
+export function namesOf(files: readonly string[]): string {
+  const names = files.slice(0, MOST_NAMES).map((name) => `“${name}”`);
+  const others = files.length - names.length;
+  return names.join(', ') + (others > 0 ? ` and ${others} more` : '');
+}
+
 export const MEGABYTE = 1024 ** 2;
 const GIGABYTE = 1024 ** 3;
 

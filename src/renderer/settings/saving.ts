@@ -1,6 +1,7 @@
 import { messageOf } from '../kit/call.ts';
 import { $, icon, make } from '../kit/elements.ts';
 import { wentWrong } from '../kit/failure.ts';
+import { beforeTheEnd } from '../kit/last-words.ts';
 
 // Nothing in Settings has a Save button. A tick, a choice or a date is saved as it changes; typed words when the person
 // leaves their box or the card.
@@ -122,4 +123,4 @@ function sayNotSaved(control: Element, failure: unknown): void {
   mark.hidden = false;
 }
 
-addEventListener('beforeunload', () => void flushSettings());
+beforeTheEnd(flushSettings);

@@ -173,6 +173,14 @@ test('closing keeps the last words, leaves no row for nothing, and lets a draft 
   assert.equal(closed.timers.length, 0);
   assert.equal(closed.stored, 'last words');
 
+  const emptied = new Composer(store, { ignoreText: 'Ann' });
+  for (const words of ['Dear', 'Ann']) {
+    emptied.type(words);
+    emptied.pass(500);
+  }
+  assert.equal(emptied.stored, 'Ann');
+  assert.equal(emptied.writer.close({ keepsEmpty: false }), null);
+
   const sent = new Composer(store);
   sent.type('sent');
   sent.writer.flush({ durable: true });

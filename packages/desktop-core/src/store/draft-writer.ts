@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DraftSaved, DraftSaveFields } from './drafts.ts';
+import { type DraftSaved, type DraftSaveFields, isEmpty } from './drafts.ts';
 import type { Store } from './index.ts';
 
 /** The timed write comes this long after the last edit. */
@@ -77,14 +77,21 @@ export class DraftWriter {
     return saved;
   }
 
-  /** The last write. The row is closed cleanly only after it landed: otherwise it is offered back. */
-  close(): number | null {
+  /**
+   * The last write. The row is closed cleanly only after it landed: otherwise it is offered back. Without `keepsEmpty`,
+   * a draft that was emptied again goes.
+   */
+  close({ keepsEmpty = true } = {}): number | null {
     if (this.closed) return this.id;
     try {
       this.flush({ durable: true });
     } finally {
       this.closed = true;
       this.#stopTimers();
+    }
+    if (!keepsEmpty && this.id !== null && this.#isEmpty()) {
+      this.#options.store.discardDraft({ accountId: this.accountId, id: this.id });
+      this.id = null;
     }
     if (this.id !== null) this.#options.store.closeDraft({ accountId: this.accountId, id: this.id });
     return this.id;
@@ -107,6 +114,11 @@ export class DraftWriter {
     this.id = saved.id;
     this.rev = saved.rev;
     return saved;
+  }
+
+  /** Whether all that was written last says nothing, files included. */
+  #isEmpty(): boolean {
+    return this.#landed !== null && !this.#mayHoldFiles && isEmpty({ ...this.#landed, ignoreText: this.ignoreText });
   }
 
   /** Whether the row holds exactly this. Attachments come as null while they are unchanged. */

@@ -19,7 +19,8 @@ function handedOff(store: Store, bodyText: string): { id: number; entry: number 
 
 test('a save from an older state becomes a second copy, with the files, and overwrites nothing', (t) => {
   const disk = new TemporaryStore(t);
-  const first = save(disk.store, { bodyText: 'first', aliasId: 0, attachments: file('kept') });
+  const missing = { position: 1, filename: 'large.mov', mime: 'video/quicktime', bytes: null };
+  const first = save(disk.store, { bodyText: 'first', aliasId: 0, attachments: [...file('kept'), missing] });
   assert.deepEqual(first, { written: true, id: 1, rev: 1, gone: false });
   save(disk.store, { id: 1, expectRev: 1, bodyText: 'second', aliasId: 0 });
   const copy = save(disk.store, { id: 1, expectRev: 1, bodyText: 'other' });
@@ -30,7 +31,15 @@ test('a save from an older state becomes a second copy, with the files, and over
   const second = store.getDraft({ accountId: 1, id: copy.id ?? 0, withAttachmentBytes: true });
   assert.deepEqual([second?.rev, second?.body_text, second?.forked_from], [copy.rev, 'other', 1]);
   assert.deepEqual(second?.attachments, held?.attachments);
-  assert.equal(held?.attachments[0]?.bytes?.toString(), 'kept');
+  const files = held?.attachments.map(({ size, bytes }) => [size, bytes && String(bytes)]);
+  assert.deepEqual(
+    files,
+    [
+      [4, 'kept'],
+      [null, null],
+    ],
+    'of a file that was not kept there is the name',
+  );
 
   assert.equal(save(store, { id: 1, expectRev: 2, attachments: [] }).rev, 3);
   const emptied = store.getDraft({ accountId: 1, id: 1 });

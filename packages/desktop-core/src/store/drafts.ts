@@ -13,7 +13,8 @@ export interface DraftAttachment {
   position: number;
   filename: string;
   mime: string;
-  bytes: Uint8Array;
+  /** Null: the file could not be kept. Its name tells the person what is missing. */
+  bytes: Uint8Array | null;
 }
 
 export interface DraftSaveFields {
@@ -73,7 +74,8 @@ export interface DraftRow {
   closed_cleanly: 0 | 1;
   offer_count: number;
   outbox_id: number | null;
-  attachments: { filename: string; mime: string; size: number; bytes?: Buffer }[];
+  /** A file that could not be kept has neither size nor bytes. */
+  attachments: { filename: string; mime: string; size: number | null; bytes?: Buffer | null }[];
 }
 
 const GONE: DraftSaved = { written: false, id: null, rev: 0, gone: true };
@@ -111,8 +113,8 @@ function addDraft(store: Store, a: DraftSave, from: { rev: number; forkedFrom: n
   if (!a.attachments) {
     store
       .sql(
-        `INSERT INTO draft_attachments (draft_id, position, filename, mime, bytes)
-         SELECT ?, position, filename, mime, bytes FROM draft_attachments WHERE draft_id = ?`,
+        `INSERT INTO draft_attachments (draft_id, position, filename, mime, bytes, is_missing)
+         SELECT ?, position, filename, mime, bytes, is_missing FROM draft_attachments WHERE draft_id = ?`,
       )
       .run(id, from.forkedFrom);
   }
@@ -153,12 +155,16 @@ function writeDraft(store: Store, id: number, a: DraftSave): DraftSaved {
 function replaceAttachments(store: Store, draftId: number, attachments: DraftAttachment[]): void {
   store.sql('DELETE FROM draft_attachments WHERE draft_id = ?').run(draftId);
   const insert = store.sql(
-    'INSERT INTO draft_attachments (draft_id, position, filename, mime, bytes) VALUES (?, ?, ?, ?, ?)',
+    `INSERT INTO draft_attachments (draft_id, position, filename, mime, bytes, is_missing)
+     VALUES (?, ?, ?, ?, COALESCE(?, x''), ?)`,
   );
-  for (const { position, filename, mime, bytes } of attachments) insert.run(draftId, position, filename, mime, bytes);
+  for (const { position, filename, mime, bytes } of attachments) {
+    insert.run(draftId, position, filename, mime, bytes, bytes === null ? 1 : 0);
+  }
 }
 
-function isEmpty(a: DraftSave): boolean {
+/** Nothing was written but what `ignoreText` names. */
+export function isEmpty(a: Omit<DraftSave, 'accountId' | 'sessionId'>): boolean {
   if (a.attachments?.length) return false;
   if ([a.to, a.cc, a.bcc, a.subject].some((line) => line?.trim())) return false;
   const body = withoutSpace(a.bodyText);
@@ -182,8 +188,9 @@ type DraftColumns = Omit<DraftRow, 'attachments'>;
 function withAttachments(store: Store, row: DraftColumns, bytes = false): DraftRow {
   const attachments = store
     .sql(
-      `SELECT filename, mime, length(bytes) AS size${bytes ? ', bytes' : ''} FROM draft_attachments
-       WHERE draft_id = ? ORDER BY position`,
+      `SELECT filename, mime, iif(is_missing, NULL, length(bytes)) AS size
+         ${bytes ? ', iif(is_missing, NULL, bytes) AS bytes' : ''}
+       FROM draft_attachments WHERE draft_id = ? ORDER BY position`,
     )
     .all(row.id) as DraftRow['attachments'];
   return { ...row, attachments };

@@ -17,6 +17,18 @@ const forget = (file: AttachmentChip): void => {
   vtr.dropAttachment(file.id).catch(() => {});
 };
 
+/** The names of those that the draft could not keep. */
+export const missingFiles = (files: AttachmentChip[]): string[] =>
+  files.filter(({ isMissing }) => isMissing).map(({ name }) => name);
+
+/** The person has attached them again, or sends the message without them. Without `names`, all. */
+export function missNoLonger(of: Writing, names?: string[]): void {
+  const isSettled = ({ isMissing, name }: AttachmentChip): boolean =>
+    isMissing === true && (names?.includes(name) ?? true);
+  of.attached.filter(isSettled).forEach(forget);
+  of.attached = of.attached.filter((file) => !isSettled(file));
+}
+
 /** Adds files to the message that is open now. Answers them, or null when it was closed before they came. */
 function addFiles(coming: Promise<{ files: AttachmentChip[] }>): Promise<AttachmentChip[] | null> {
   const to = writing;
@@ -26,6 +38,10 @@ function addFiles(coming: Promise<{ files: AttachmentChip[] }>): Promise<Attachm
       files.forEach(forget);
       return null;
     }
+    missNoLonger(
+      to,
+      files.map(({ name }) => name),
+    );
     to.attached.push(...files);
     if (files.length > 0) attachmentsChanged(to);
     return files;
@@ -43,8 +59,9 @@ function attachmentsChanged(of: Writing): void {
 
 export function paintAttachments(): void {
   const files = writing?.attached ?? [];
-  const total = files.reduce((sum, { size }) => sum + (size || 0), 0);
-  const sum = files.length > 1 ? [make('span', 'fine', `${counted(files.length, 'file')} · ${niceSize(total)}`)] : [];
+  const here = files.filter(({ isMissing }) => !isMissing);
+  const total = here.reduce((sum, { size }) => sum + (size || 0), 0);
+  const sum = here.length > 1 ? [make('span', 'fine', `${counted(here.length, 'file')} · ${niceSize(total)}`)] : [];
   $('attach-list').replaceChildren(...files.map(chipOf), ...sum);
 }
 
@@ -62,7 +79,8 @@ function chipOf(file: AttachmentChip): HTMLElement {
   });
   const name = make('span', 'attach-name', file.name);
   name.title = file.name;
-  return make('span', 'attach-chip', icon('attachment'), name, make('span', 'fine', niceSize(file.size)), remove);
+  const size = make('span', 'fine', file.isMissing ? 'missing' : niceSize(file.size));
+  return make('span', `attach-chip${file.isMissing ? ' missing' : ''}`, icon('attachment'), name, size, remove);
 }
 
 /** Says while it can still be mended that the files will not fit into a message, in the numbers that Send goes by. */
@@ -76,7 +94,7 @@ export async function showAttachmentRoom(): Promise<void> {
 }
 
 async function roomLine(files: AttachmentChip[]): Promise<string> {
-  const tooMany = files.length - MOST_FILES;
+  const tooMany = files.length - missingFiles(files).length - MOST_FILES;
   if (tooMany > 0) return `Remove ${counted(tooMany, 'file')} to send this. A message takes ${MOST_FILES}.`;
   const room = await call(vtr.attachmentRoom(files.map(({ id }) => id))).catch(() => null);
   if (!room?.over) return '';

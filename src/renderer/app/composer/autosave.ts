@@ -31,7 +31,7 @@ export class Autosave {
   readonly account: number;
   /** In Drafts. Null until something was written. */
   row: number | null;
-  readonly #about: { signature: string; kind: string };
+  readonly #about: { signature: string; kind: string; isNew: boolean };
   #token: string | null = null;
   /** From then on the words are those on screen, whatever the draft holds. */
   #wasBegun = false;
@@ -47,10 +47,14 @@ export class Autosave {
   isStuck = false;
   #words = composerSnapshot;
 
-  constructor(account: number, { signOff, kind }: Pick<Writing, 'signOff' | 'kind'>, row: number | null = null) {
+  constructor(
+    account: number,
+    { signOff, kind, isNew }: Pick<Writing, 'signOff' | 'kind'> & { isNew: boolean },
+    row: number | null = null,
+  ) {
     this.account = account;
     // A body that holds nothing else is empty.
-    this.#about = { signature: signOff && signOffBlock(signOff), kind };
+    this.#about = { signature: signOff && signOffBlock(signOff), kind, isNew };
     this.row = row;
   }
 
@@ -74,6 +78,11 @@ export class Autosave {
       this.row = null;
       throw failure;
     }
+  }
+
+  /** It was never a draft before this composer: emptied again, it leaves none. */
+  get isNew(): boolean {
+    return this.#about.isNew;
   }
 
   get isBegun(): boolean {
@@ -190,8 +199,11 @@ export class Autosave {
     if (this.#unsaved) this.touch();
   }
 
-  /** Hands over the last words and lets go of the draft. Answers its row, if there is one. Can be tried again. */
-  close(): Promise<number | null> {
+  /**
+   * Hands over the last words and lets go of the draft. Answers its row, if there is one, and the files that are not in
+   * it. Can be tried again.
+   */
+  close(): Promise<{ row: number | null; missing: string[] }> {
     const isSaved = !this.#unsaved && !this.#saving;
     this.freeze();
     this.#closed = true;
@@ -205,21 +217,24 @@ export class Autosave {
         // The main process has them now. Handed over once more, they would become a second draft.
         this.#unsaved = false;
       }
-      const { id } = await call(vtr.closeDraft(this.#token));
-      return id ?? this.row;
+      const { id, missing = [] } = await call(vtr.closeDraft(this.#token));
+      return { row: id ?? this.row, missing };
     });
   }
 
-  /**
-   * The draft has copies of its own, and the main process would hold these all day. Answers false when it has none: files
-   * too large to be sent together are not copied.
-   */
-  async letGoOfFiles(): Promise<boolean> {
-    const { attachmentIds } = this.#words();
-    if (attachmentIds.length === 0) return true;
-    const room = await call(vtr.attachmentRoom(attachmentIds)).catch(() => null);
-    for (const id of attachmentIds) vtr.dropAttachment(id).catch(() => {});
-    return !room?.over;
+  /** As `close`, but what cannot be written is given up. Answers the row that is left to be thrown away. */
+  async closeForgetting(): Promise<number | null> {
+    try {
+      return (await this.close()).row;
+    } catch {
+      await call(vtr.closeDraft(this.#token, true));
+      return this.row;
+    }
+  }
+
+  /** The draft has copies of its own, and the main process would hold these all day. */
+  letGoOfFiles(): void {
+    for (const id of this.#words().attachmentIds) vtr.dropAttachment(id).catch(() => {});
   }
 
   /** The draft has become a message on its way, or was moved. */

@@ -2,6 +2,8 @@ import type { ReplyEnvelope } from '../../../bridge/operations/index.ts';
 import type { MessageRef } from '../../../bridge/operations/shapes.ts';
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
+import { wentWrong } from '../../kit/failure.ts';
+import { beforeTheEnd } from '../../kit/last-words.ts';
 import { accountId, signature } from '../state.ts';
 import { Autosave } from './autosave.ts';
 import { COPY_BOXES, closeComposer, showComposer } from './card.ts';
@@ -63,7 +65,7 @@ export function openComposer(prefill: ComposerPrefill = {}, signOff = signature)
     threadId,
     bodyTyped: false,
     attached: [],
-    autosave: new Autosave(account, { signOff, kind }, prefill.draftId ?? null),
+    autosave: new Autosave(account, { signOff, kind, isNew: kind === 'new' && !prefill.draftId }, prefill.draftId),
     answers: prefill.answers ? { accountId: account, ...prefill.answers } : null,
     underway: Promise.resolve(),
     sending: false,
@@ -89,7 +91,10 @@ async function openAbout(
   const account = ref.accountId ?? accountId;
   if (account === null) return;
   const [written, signOff] = await Promise.all([call(write(account)), signOffFor(account, null)]);
-  if (written && isLatest()) openComposer({ ...written, ...more, fromAccount: account }, signOff);
+  if (!written) {
+    return wentWrong('That message is no longer where it was opened.', 'Open it anew from the list, then try again.');
+  }
+  if (isLatest()) openComposer({ ...written, ...more, fromAccount: account }, signOff);
 }
 
 export const replyTo = (ref: Answerable, threadId: string | null = null, all = false): Promise<void> =>
@@ -101,6 +106,14 @@ export const replyTo = (ref: Answerable, threadId: string | null = null, all = f
 /** It never guesses where the message goes. */
 export const forwardFrom = (ref: Answerable): Promise<void> =>
   openAbout(ref, (account) => vtr.forwardDraft(account, ref));
+
+/** At once, since a page that is loaded again waits for nothing; then with what is still on its way into the message. */
+async function lastWordsOf({ autosave, underway }: Writing): Promise<void> {
+  autosave.hurry();
+  await autosave.settled();
+  await underway;
+  await autosave.settled();
+}
 
 for (const name of ['c-to', 'c-cc', 'c-bcc'] as const) {
   const box = addressBox(name);
@@ -132,4 +145,4 @@ for (const copy of COPY_BOXES) {
 }
 $('btn-write').addEventListener('click', () => openComposer());
 $('composer-close').addEventListener('click', closeComposer);
-addEventListener('beforeunload', () => writing?.autosave.hurry());
+beforeTheEnd(() => writing && lastWordsOf(writing));

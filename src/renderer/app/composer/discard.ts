@@ -20,7 +20,7 @@ async function discardDraft(): Promise<void> {
   if (!writing || writing.sending || !discardArmed.press('this message')) return;
   const { autosave } = writing;
   // It goes to Drafts with its last words first, so that it comes back whole.
-  const closed = autosave.close();
+  const closed = autosave.closeForgetting();
   hideComposer();
   try {
     const row = await closed;
@@ -29,7 +29,7 @@ async function discardDraft(): Promise<void> {
       if (discarded) offerDraftBack(subject, autosave.account);
     }
   } catch (failure) {
-    wentWrong('Could not throw that message away. It is in Drafts.', failure);
+    wentWrong('Could not throw that message away. What was last saved of it is in Drafts.', failure);
   }
   await afterDraftChange();
 }

@@ -1,5 +1,7 @@
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
+import { namesOf } from '../../kit/words.ts';
+import { missingFiles } from './attachments.ts';
 import { Autosave } from './autosave.ts';
 import { closeComposer, showComposer } from './card.ts';
 import { composerKind } from './composer.ts';
@@ -12,7 +14,7 @@ import { beginOpening } from './state.ts';
 export async function openDraft(id: number, account: number): Promise<void> {
   const isLatest = beginOpening();
   closeComposer();
-  const autosave = new Autosave(account, { signOff: '', kind: 'new' }, id);
+  const autosave = new Autosave(account, { signOff: '', kind: 'new', isNew: false }, id);
   const { draft, attachments } = await autosave.begin();
   if (!draft) return;
   const { aliasId, bodyText, bodyHtml, inReplyTo, references, threadId, forkedFrom } = draft;
@@ -46,6 +48,8 @@ export async function openDraft(id: number, account: number): Promise<void> {
     { to: draft.to, cc: draft.cc, bcc: draft.bcc, subject: draft.subject },
     body,
   );
-  if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
+  const missing = missingFiles(attachments);
+  if (missing.length > 0) noteComposer(`Not kept with this draft: ${namesOf(missing)}. Please attach again.`);
+  else if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
   $('c-body').focus();
 }

@@ -89,10 +89,14 @@ async function moveToMailbox(
 ): Promise<void> {
   const before = { account: of.account, aliasId: of.aliasId, signOff: of.signOff, autosave: of.autosave };
   const { isWritten } = before.autosave;
-  const left = before.autosave.close().catch(() => before.autosave.row);
+  const left = before.autosave.close().then(
+    ({ row }) => row,
+    () => before.autosave.row,
+  );
   const isSignedOff = swapSignOff(of, signOff);
   setSender(of, account, aliasId);
-  of.autosave = new Autosave(account, of);
+  const { isNew } = before.autosave;
+  of.autosave = new Autosave(account, { ...of, isNew });
   const began = of.autosave.begin().then(
     () => true,
     () => false,
@@ -109,7 +113,7 @@ async function moveToMailbox(
   of.autosave.forget();
   swapSignOff(of, before.signOff);
   setSender(of, before.account, before.aliasId);
-  of.autosave = new Autosave(before.account, of, row);
+  of.autosave = new Autosave(before.account, { ...of, isNew }, row);
   if (isWritten) of.autosave.touch();
   else of.autosave.begin().catch(() => {});
   const old = addressOfMailbox(before.account) || 'the first one';

@@ -1,5 +1,6 @@
 import { wentWrong, whenAlertGoes } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
+import { namesOf } from '../../kit/words.ts';
 import type { Autosave } from './autosave.ts';
 import { afterDraftChange } from './draft-count.ts';
 
@@ -13,14 +14,16 @@ export async function keepInDrafts(
 ): Promise<boolean> {
   // What has waited longer comes first.
   keepWhatIsLeft();
+  let missing: string[];
   try {
-    await autosave.close();
+    ({ missing } = await autosave.close());
   } catch (failure) {
     unkept.add(autosave);
     wentWrong(failed, failure, keepWhatIsLeft);
     return false;
   }
-  if (!(await autosave.letGoOfFiles())) said('Kept in Drafts without its files, which are too large to send.');
+  autosave.letGoOfFiles();
+  if (missing.length > 0) said(`Kept in Drafts without ${namesOf(missing)}.`);
   await afterDraftChange();
   return true;
 }

@@ -4,7 +4,7 @@ import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { fmtDate, shortTime } from '../../kit/words.ts';
-import { outboxEverywhere, refreshOutbox, waitsHere } from '../list/outbox-line.ts';
+import { IN_DRAFTS, outboxEverywhere, refreshOutbox, waitsHere } from '../list/outbox-line.ts';
 import { accounts, addressOfMailbox } from '../state.ts';
 import { closeUndo, type Undoable, undoable } from '../undo.ts';
 import { refreshDraftCount } from './draft-count.ts';
@@ -22,6 +22,7 @@ export function outboxWhen({ state, last_error, send_after, handed_at }: OutboxR
 
 /** What waits in the mailbox in hand, and what went wrong in any: no other screen holds it. */
 export async function openOutbox(): Promise<void> {
+  sayInOutbox('');
   await drawOutbox();
   $('outbox-view').hidden = false;
   $('outbox-close').focus();
@@ -61,6 +62,10 @@ function outboxRow(entry: OutboxRow): HTMLElement {
   return row;
 }
 
+function sayInOutbox(text: string): void {
+  $('outbox-said').textContent = text;
+}
+
 /** Answers why nothing changed; null when it did. */
 type Deed = () => Promise<string | null>;
 
@@ -75,12 +80,22 @@ function deedsFor(entry: OutboxRow): [label: string, deed: Deed][] {
     };
     return [
       ['Try again', tryAgain],
-      ['Throw it away', async () => (await call(vtr.discardSend(mailbox, id))).reason],
+      [
+        'Throw it away',
+        async () => {
+          const { reason, inDrafts } = await call(vtr.discardSend(mailbox, id));
+          if (inDrafts) sayInOutbox(IN_DRAFTS);
+          return reason;
+        },
+      ],
     ];
   }
   if (state !== 'unknown') return [];
-  const settle = async (outcome: 'sent' | 'resend' | 'discard') =>
-    (await call(vtr.resolveUnknown(mailbox, id, outcome))).settled ? null : 'This was settled already.';
+  const settle = async (outcome: 'sent' | 'resend' | 'discard') => {
+    const { settled, inDrafts } = await call(vtr.resolveUnknown(mailbox, id, outcome));
+    if (inDrafts) sayInOutbox(IN_DRAFTS);
+    return settled ? null : 'This was settled already.';
+  };
   return [
     ['It was sent', () => settle('sent')],
     ['Send it again', () => settle('resend')],

@@ -4,10 +4,12 @@ import { call, messageOf, Refusal } from '../../kit/call.ts';
 import { $, onPress } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { tomorrowMorning } from '../../kit/times.ts';
+import { namesOf } from '../../kit/words.ts';
 import { refreshOutbox } from '../list/outbox-line.ts';
 import { accountId, addressOfMailbox } from '../state.ts';
 import { offerUndo } from '../undo.ts';
 import { askBeforeSending, disarmSend, sendAsked } from './asked.ts';
+import { missingFiles, missNoLonger, paintAttachments } from './attachments.ts';
 import { COPY_BOXES, hideComposer, lockFields, paintCopyRows } from './card.ts';
 import { afterDraftChange } from './draft-count.ts';
 import { keepInDrafts } from './keeping.ts';
@@ -22,6 +24,8 @@ const MEANT_TO_ATTACH = /\b(?:attached|attaching|attachments?|enclosed)\b/i;
 
 /** What is worth asking once before the message goes. Nothing here refuses. */
 function whatToSayBeforeSending({ attached }: Writing): string | null {
+  const missing = missingFiles(attached);
+  if (missing.length > 0) return `Not attached any more: ${namesOf(missing)}. Press Send again to go without.`;
   if ($('c-subject', HTMLInputElement).value.trim() === '') {
     return 'This message has no subject. Press Send again to send it without one.';
   }
@@ -59,6 +63,8 @@ export async function sendDraft(): Promise<void> {
   }
   disarmSend();
   sayInComposer(null);
+  missNoLonger(sent);
+  paintAttachments();
   await queue(sent);
 }
 

@@ -2,7 +2,7 @@ import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call } from '../../kit/call.ts';
 import { $, fillIfChanged, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
-import { sayShort } from '../../kit/notices.ts';
+import { said, sayShort } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
 import { accounts } from '../state.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
@@ -10,6 +10,9 @@ import { mailboxesOnScreen } from './every-mailbox.ts';
 /** Nobody tells the page that a message has gone, so the line looks again while something waits. */
 const SOONEST_LOOK_MS = 5000;
 const LATEST_LOOK_MS = 60_000;
+
+/** Who throws a refused message away may want to mend it. */
+export const IN_DRAFTS = 'It will not be sent. It is in Drafts.';
 
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 let looks = 0;
@@ -30,9 +33,6 @@ export async function refreshOutbox(): Promise<void> {
 }
 
 function paintOutboxLine(entries: OutboxRow[]): void {
-  const line = $('outbox-line');
-  const inState = (...states: OutboxRow['state'][]) => entries.filter(({ state }) => states.includes(state));
-  const unsure = inState('unknown');
   const waiting = entries.filter(waitsHere).length;
   const look = entries.map(({ id, state, last_error }) => [id, state, last_error]);
   fillIfChanged($('outbox-line'), [waiting, look], () => fillOutboxLine(entries, waiting));
@@ -40,6 +40,9 @@ function paintOutboxLine(entries: OutboxRow[]): void {
 }
 
 function fillOutboxLine(entries: OutboxRow[], waiting: number): void {
+  const line = $('outbox-line');
+  const inState = (...states: OutboxRow['state'][]) => entries.filter(({ state }) => states.includes(state));
+  const unsure = inState('unknown');
   const [partly] = inState('sent').filter(({ last_error }) => last_error);
   const [failed, ...others] = inState('failed');
   line.classList.toggle('unsure', Boolean(unsure.length || partly || failed));
@@ -67,7 +70,10 @@ function fillOutboxLine(entries: OutboxRow[], waiting: number): void {
         if (!answer.queued) throw new Error(answer.reason);
       }),
       ' ',
-      lineButton('Throw it away', () => call(vtr.discardSend(failed.account_id, failed.id))),
+      lineButton('Throw it away', async () => {
+        const { inDrafts } = await call(vtr.discardSend(failed.account_id, failed.id));
+        if (inDrafts) said(IN_DRAFTS);
+      }),
     );
   } else if (waiting > 0) {
     line.textContent = `${waiting} waiting to send.`;
@@ -90,7 +96,7 @@ function lineButton(label: string, act: () => Promise<unknown>): HTMLButtonEleme
     button.disabled = true;
     await act().catch((failure) => wentWrong('The outbox could not be changed.', failure));
     await refreshOutbox().catch(() => {});
+    button.disabled = false;
   });
   return button;
 }
-    button.disabled = false;
