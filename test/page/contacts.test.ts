@@ -68,6 +68,12 @@ test('people come from mail and from files, are joined and grouped, and leave ag
   await told(live, 'already here');
   assert.deepEqual(await names(live), fromMail);
 
+  await pick(live, join(live.computer.data, 'gone', 'people.vcf'));
+  await live.click('#c-import');
+  await told(live, 'That file could not be read.');
+  await live.click('#c-export');
+  await told(live, 'That could not be saved.');
+
   const file = join(live.computer.data, 'people.vcf');
   writeFileSync(file, FROM_A_TELEPHONE + FROM_A_WEB_SERVICE);
   await pick(live, file);
@@ -120,6 +126,8 @@ test('people come from mail and from files, are joined and grouped, and leave ag
     for (const _press of [1, 2]) $('c-group-add').click();
   });
   await live.until(({ $ }) => $('c-groups').textContent === 'The board0');
+  // It is offered at once to whoever is on screen.
+  assert.equal(await live.run(({ $ }) => $('c-add-group').textContent), 'Add to group…The board');
   await live.run(({ $ }) => {
     $('c-search', HTMLInputElement).value = '';
     $('c-search').dispatchEvent(new Event('input'));

@@ -7,6 +7,7 @@ import { refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
 import { beginCard, emptyCard, writeTo } from './person-card.ts';
 import { people } from './state.ts';
+import { theirs, theirsInLine } from './their-words.ts';
 
 /** Several people who are written to as one. */
 export async function openGroup({ id, name }: Pick<ContactGroup, 'id' | 'name'>): Promise<void> {
@@ -30,7 +31,7 @@ function groupCard({ id, name, members }: NonNullable<typeof people.openGroup>):
   remove.id = 'c-group-delete';
   inTwoPresses(remove, () => deleteGroup(id, name));
   return [
-    make('header', 'person-head', make('h2', '', name)),
+    make('header', 'person-head', make('h2', '', theirs(name))),
     make('p', '', sizeWords(members.length)),
     ...outOfReach(members),
     make('div', 'dupe-rows', ...members.map((member) => memberLine(id, member))),
@@ -45,14 +46,14 @@ const sizeWords = (count: number): string =>
 function outOfReach(members: GroupMember[]): HTMLElement[] {
   const missing = members.filter(({ address }) => !address);
   if (missing.length === 0) return [];
-  const names = missing.map(({ name }) => name).join(', ');
   const reach = `${members.length - missing.length} of ${members.length}`;
   const has = missing.length === 1 ? 'has' : 'have';
   return [
     make(
       'p',
       'note-box note-blocked',
-      `${names} ${has} no email address, so writing to this group would reach ${reach}.`,
+      ...theirsInLine(missing.map(({ name }) => name)),
+      ` ${has} no email address, so writing to this group would reach ${reach}.`,
     ),
   ];
 }
@@ -68,7 +69,7 @@ function memberLine(groupId: number, { id, name, address }: GroupMember): HTMLEl
     await refreshPeople();
     if (people.openGroup?.id === groupId) await openGroup(people.openGroup);
   });
-  return make('div', 'dupe-row', make('span', 'dupe-who', `${name} — ${address ?? 'no address'}`), out);
+  return make('div', 'dupe-row', make('span', 'dupe-who', theirs(name), ` — ${address ?? 'no address'}`), out);
 }
 
 async function deleteGroup(id: number, name: string): Promise<void> {

@@ -60,6 +60,8 @@ function personRow({ id, display_name, organisation, fields }: ListedContact): H
     make('span', 'person-about', organisation ?? email ?? ''),
   );
   row.type = 'button';
+  // Of a long name, its beginning is shown.
+  for (const line of row.querySelectorAll<HTMLElement>('.person-name, .person-about')) line.dir = 'auto';
   row.tabIndex = 0;
   row.dataset.id = String(id);
   return row;

@@ -6,8 +6,9 @@ import { blocksOf } from '../kit/long-text.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { markPickedPerson, refreshPeople } from './list.ts';
 import { tellPeople } from './message.ts';
-import { paintGroups } from './rail.ts';
+import { offerGroups, paintGroups } from './rail.ts';
 import { emailOf, KINDS, people } from './state.ts';
+import { theirs, theirsInLine } from './their-words.ts';
 
 export type Person = NonNullable<ReturnType<AddressBookOperations['contact']>>;
 
@@ -42,18 +43,25 @@ export async function showPerson(id: number): Promise<void> {
 
 function cardOf(person: Person): HTMLElement[] {
   const { display_name, title, organisation, fields, note } = person;
-  const about = [title, organisation].filter(Boolean).join(', ');
-  const head = make('header', 'person-head', avatar(emailOf(fields) ?? display_name), make('h2', '', display_name));
-  if (about) head.append(make('p', 'person-about', about));
+  const about = [title, organisation].filter((words) => words !== null);
+  const head = make(
+    'header',
+    'person-head',
+    avatar(emailOf(fields) ?? display_name),
+    make('h2', '', theirs(display_name)),
+  );
+  if (about.length > 0) head.append(make('p', 'person-about', ...theirsInLine(about)));
   const edit = textButton('Edit');
   edit.dataset.action = 'edit-person';
   const ways = make('dl', 'person-ways', ...fields.map(wayToReach));
   return [
     head,
     ...(fields.length > 0 ? [ways] : []),
-    ...(note ? [make('div', 'person-note', ...blocksOf(note).map((block) => make('div', '', block)))] : []),
+    ...(note ? [make('div', 'person-note', ...blocksOf(note).map((block) => make('div', '', theirs(block))))] : []),
     make('div', 'button-row', edit, groupAdder(person)),
-    ...(person.groups.length > 0 ? [make('p', 'fine', `In ${person.groups.map(({ name }) => name).join(', ')}.`)] : []),
+    ...(person.groups.length > 0
+      ? [make('p', 'fine', 'In ', ...theirsInLine(person.groups.map(({ name }) => name)), '.')]
+      : []),
   ];
 }
 
@@ -64,17 +72,16 @@ function wayToReach({ kind, label, value }: ContactField): HTMLElement {
     write.title = `Write to ${value}`;
     write.addEventListener('click', () => writeTo(value));
     shown.append(write);
-  } else shown.append(value);
-  return make('div', '', make('dt', 'card-kind', label ?? KINDS[kind] ?? kind), shown);
+  } else shown.append(theirs(value));
+  return make('div', '', make('dt', 'card-kind', theirs(label ?? KINDS[kind] ?? kind)), shown);
 }
 
-/** Offers the groups that the person is not in yet. */
 function groupAdder({ id, groups }: Person): HTMLSelectElement {
   const picker = make('select', 'select-sm');
   picker.id = 'c-add-group';
   picker.ariaLabel = 'Add to a group';
-  const others = people.groups.filter((group) => !groups.some((own) => own.id === group.id));
-  picker.append(new Option('Add to group…', ''), ...others.map((group) => new Option(group.name, String(group.id))));
+  people.memberOf = groups.map((group) => group.id);
+  offerGroups(picker);
   picker.addEventListener('change', async () => {
     const groupId = Number(picker.value);
     picker.value = '';

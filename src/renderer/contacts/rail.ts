@@ -10,17 +10,27 @@ export async function showGroups(): Promise<void> {
   paintGroups();
 }
 
+/** The person who is shown is offered the groups that they are not in. Groups come while their card is open. */
+export function offerGroups(picker: Element | null): void {
+  const others = people.groups.filter(({ id }) => !people.memberOf.includes(id));
+  const offers = others.map(({ id, name }) => new Option(name, String(id)));
+  picker?.replaceChildren(new Option('Add to group…', ''), ...offers);
+}
+
 /** The group whose card is shown is marked. */
 export function paintGroups(): void {
+  offerGroups($('c-card').querySelector('#c-add-group'));
   $('c-groups-empty').hidden = people.groups.length > 0;
   $('c-groups').replaceChildren(
     ...people.groups.map(({ id, name, members }) => {
       const isOpen = people.openGroup?.id === id;
+      const label = make('span', 'rail-label', name);
+      label.dir = 'auto';
       const entry = make(
         'button',
         isOpen ? 'rail-item on' : 'rail-item',
         icon('user'),
-        make('span', 'rail-label', name),
+        label,
         make('span', 'count', String(members)),
       );
       entry.type = 'button';

@@ -9,6 +9,7 @@ import { tellPeople } from './message.ts';
 import { beginCard, emptyCard } from './person-card.ts';
 import { showDuplicates, showGroups } from './rail.ts';
 import { people } from './state.ts';
+import { theirs, theirsInLine } from './their-words.ts';
 
 /** Whoever took in the same file twice has thousands. The next ones come as these are settled. */
 const SETS_AT_ONCE = 50;
@@ -39,21 +40,24 @@ function setOfPeople({ address, people: sharing }: DuplicateSet): HTMLElement {
         sharing.map(({ id }) => id).filter((id) => id !== person.id),
       ),
     );
-    return make('div', 'dupe-row', make('span', 'dupe-who', `${person.name} — ${whatTheyHave(person)}`), keep);
+    return make(
+      'div',
+      'dupe-row',
+      make('span', 'dupe-who', theirs(person.name), ' — ', ...theirsInLine(whatTheyHave(person))),
+      keep,
+    );
   });
   return make('section', 'dupe-rows', make('h3', '', address), ...lines);
 }
 
-function whatTheyHave({ fields, organisation, title, hasNote, hasCard }: DuplicateSet['people'][number]): string {
+function whatTheyHave({ fields, organisation, title, hasNote, hasCard }: DuplicateSet['people'][number]): string[] {
   return [
     counted(fields, 'way to reach them', 'ways to reach them'),
     organisation,
     title,
     hasNote && 'a note',
     hasCard && 'an imported card',
-  ]
-    .filter(Boolean)
-    .join(', ');
+  ].filter((words) => typeof words === 'string');
 }
 
 async function keepOne(id: number, others: number[]): Promise<void> {

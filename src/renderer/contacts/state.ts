@@ -6,6 +6,8 @@ export const people = {
   /** Whose card is shown. */
   picked: null as number | null,
   groups: [] as ContactGroup[],
+  /** The groups that whoever is shown is in. */
+  memberOf: [] as number[],
   /** The group whose card is shown. */
   openGroup: null as { id: number; name: string; members: GroupMember[] } | null,
   /** The default book. */

@@ -10,6 +10,8 @@ function setupNote(text: string): void {
   sayShort(first, said);
   $('setup-note').replaceChildren(first, ...next.map((line) => make('div', '', line)));
   $('setup-note').hidden = text === '';
+  // It stands below the buttons at the end of a long pane.
+  $('setup-note').scrollIntoView({ block: 'nearest' });
 }
 
 const buttons = ['setup-save', 'setup-bring'].map((id) => $(id, HTMLButtonElement));
