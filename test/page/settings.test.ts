@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
@@ -91,6 +91,31 @@ test('with the keyboard alone a name is saved by Escape, and a rule sorts the ne
   assert.ok(!inFolder('INBOX').includes('New bill'));
 });
 
+test('a new rule begins with a folder that the mailbox has, whatever rule was looked at before', async () => {
+  await using live = await LivePage.withMail();
+  const folders = () => live.run(({ $ }) => [...$('rule-folder', HTMLSelectElement).options].map(({ text }) => text));
+  const rule = {
+    id: 'a',
+    name: 'A',
+    enabled: true,
+    stop: false,
+    accountId: 1,
+    match: 'all' as const,
+    when: [{ field: 'from', op: 'contains', value: 'shop' }],
+    then: [{ action: 'move', folder: 'Gone' }],
+  };
+  await live.run(({ call }, one) => call(vtr.setRules([one])), rule);
+  await live.run(({ openSettings }) => openSettings('rules'));
+  await live.click('[aria-label="Edit A"]');
+  await live.until(({ $ }) => $('rule-folder').textContent.includes('Clients'));
+  assert.equal((await folders()).at(-1), 'Gone (not on the server)');
+  assert.equal(await live.run(({ $ }) => $('rule-folder', HTMLSelectElement).value), 'Gone');
+  await live.click('#rule-close');
+  await live.click('#rule-new');
+  await live.until(({ $ }) => $('rule-folder').textContent.includes('Clients'));
+  assert.ok(!(await folders()).join().includes('Gone'));
+});
+
 test('what sends mail by itself is never half set up, and one sender gets one answer', async () => {
   await using live = await LivePage.withMail();
   await live.run(({ openSettings, showPane }) => openSettings().then(() => showPane('away')));
@@ -157,6 +182,12 @@ test('words typed for one mailbox are saved to it, though another one is taken i
   await live.run(({ switchAccount }) => switchAccount(1));
   await live.until(({ $ }) => $('ooo-on-label').textContent.endsWith('ann.larsen@example.org'));
   assert.equal(await live.run(({ $ }) => $('fwd-on', HTMLInputElement).checked), false);
+
+  // The program is quit while the keyboard is still in the box.
+  await live.click('#tab-identity');
+  await typeInto(live, 'sig-text', 'Ann, on her way');
+  await live.restart();
+  assert.equal(await pref(live, 'signature:1'), 'Ann, on her way');
 });
 
 test('a mailbox removed while it is fetched leaves nothing of itself in any file', async () => {
@@ -182,12 +213,6 @@ test('a mailbox removed while it is fetched leaves nothing of itself in any file
   assert.equal(await live.run(({ accounts }) => accounts.length), 2);
   await live.click(remove);
   await live.until(({ accounts }) => accounts.length === 1);
-
-  // The program is quit while the keyboard is still in the box.
-  await live.click('#tab-identity');
-  await typeInto(live, 'sig-text', 'Ann, on her way');
-  await live.restart();
-  assert.equal(await pref(live, 'signature:1'), 'Ann, on her way');
   await live.until(({ $ }) => $('account-line').textContent === 'office@larsen.example');
   live.imap.recover();
 
@@ -280,7 +305,20 @@ test('the set-up goes into the file that was named, and comes back from it', asy
   await live.click('#setup-bring');
   await line('Brought back settings for 1 mailbox.');
   assert.equal(await live.run(({ $ }) => $('remind-minutes', HTMLInputElement).value), '25');
+  // What to do next is to be read without opening anything.
+  const setup = JSON.parse(readFileSync(file, 'utf8'));
+  const others = ['office', 'harbour'].map((name) => ({ email: `${name}@larsen.example` }));
+  writeFileSync(file, JSON.stringify({ ...setup, savedAt: 1, mailboxes: others }));
+  await live.click('#setup-bring');
+  await live.until(
+    ({ $ }) =>
+      $('setup-note').lastElementChild?.textContent ===
+      'Add office@larsen.example, harbour@larsen.example, then bring it back again for their settings.',
+  );
   writeFileSync(file, '{}');
   await live.click('#setup-bring');
   await line('That file is not a Mail setup.');
+  rmSync(file);
+  await live.click('#setup-bring');
+  await line('That file could not be read.');
 });

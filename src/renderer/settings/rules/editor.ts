@@ -18,20 +18,23 @@ interface RuleDraft {
   /** Null for a new rule. */
   id: string | null;
   when: Condition[];
+  /** Where the stored rule files to. It is offered even when the mailbox has no such folder. */
+  folder: string | null;
   /** Draws the list that it was opened from. */
   saved: () => Promise<void>;
 }
 
 /** The rule in the editor. Everything but its conditions is read from the controls when it is saved. */
-let ruleDraft: RuleDraft = { id: null, when: [], saved: () => Promise.resolve() };
+let ruleDraft: RuleDraft = { id: null, when: [], folder: null, saved: () => Promise.resolve() };
 
 const picker = (id: string): HTMLSelectElement => $(id, HTMLSelectElement);
 const ruleCard = $('rule-editor');
 const actionBoxes = [...ruleCard.querySelectorAll<HTMLInputElement>('[data-rule-action]')];
 
 export async function openRule(rule: Rule | null, saved: () => Promise<void>): Promise<void> {
-  const draft: RuleDraft = { id: rule?.id ?? null, when: (rule?.when ?? []).map((each) => ({ ...each })), saved };
-  ruleDraft = draft;
+  const when = (rule?.when ?? []).map((each) => ({ ...each }));
+  const folder = rule?.then.find(({ action }) => action === 'move')?.folder ?? null;
+  ruleDraft = { id: rule?.id ?? null, when, folder, saved };
   $('rule-title').textContent = rule ? 'Edit rule' : 'New rule';
   $('rule-name', HTMLInputElement).value = rule?.name ?? '';
   $('rule-stop', HTMLInputElement).checked = rule?.stop ?? false;
@@ -47,8 +50,8 @@ export async function openRule(rule: Rule | null, saved: () => Promise<void>): P
   lockCard(ruleCard, false);
   ruleCard.hidden = false;
   $('rule-name').focus();
-  const folder = rule?.then.find(({ action }) => action === 'move')?.folder;
-  await fillRuleFolders(folder);
+  picker('rule-folder').replaceChildren(...(folder ? [new Option(folderPath(folder), folder)] : []));
+  await fillRuleFolders();
 }
 
 /** A rule of a mailbox that is gone stays with it: saved for every mailbox, it would act on mail it was never meant for. */
@@ -65,19 +68,21 @@ function fillMailboxes(chosen: number | null): void {
   picker('rule-account').value = value;
 }
 
-/** Offers the folders of the chosen mailbox. `wanted` is offered even when the mailbox has no such folder. */
-async function fillRuleFolders(wanted = picker('rule-folder').value): Promise<void> {
+/** Offers the folders of the chosen mailbox. The one that is picked stays, if it is among them. */
+async function fillRuleFolders(): Promise<void> {
   const draft = ruleDraft;
   const chosen = picker('rule-account').value;
   const mailbox = chosen === EVERY_MAILBOX ? mail().mailbox() : Number(chosen);
   const folders = mailbox === null ? [] : await call(vtr.folders(mailbox)).catch(() => []);
   if (draft !== ruleDraft || chosen !== picker('rule-account').value) return;
   const options = folders.map(({ name }) => new Option(folderPath(name), name));
-  if (wanted && !options.some((each) => each.value === wanted)) {
-    options.push(new Option(`${folderPath(wanted)} (not on the server)`, wanted));
+  const own = draft.folder;
+  if (own && !options.some((each) => each.value === own)) {
+    options.push(new Option(`${folderPath(own)} (not on the server)`, own));
   }
+  const picked = picker('rule-folder').value;
   picker('rule-folder').replaceChildren(...options);
-  if (wanted) picker('rule-folder').value = wanted;
+  if (options.some((each) => each.value === picked)) picker('rule-folder').value = picked;
 }
 
 /** One row a condition, and never none. */
