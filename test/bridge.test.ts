@@ -5,7 +5,7 @@ import { newComputer, Program } from './support/program.ts';
 /** Everything a page can ask for. A service that is added brings its names here. */
 const ASKED = `
   mailboxes guessSettings addMailbox updateServers changePassword addMicrosoftMailbox signInAgainWithMicrosoft
-  stopMicrosoftSignIn addGoogleMailbox signInAgainWithGoogle stopGoogleSignIn forgetMailbox syncNow syncDeep fetchOlder
+  stopMicrosoftSignIn addGoogleMailbox signInAgainWithGoogle stopGoogleSignIn forgetMailbox syncNow syncDeep syncAfterMove fetchOlder
   away setAway rules setRules suggestions pref setPref searchServer setMuted isMuted checkMinutes setCheckMinutes
 
   calendars calendarPalette addCalendar updateCalendar removeCalendar occurrences event saveEvent moveEvent removeEvent
@@ -19,7 +19,7 @@ const ASKED = `
 
   about pendingReports discardReports copyText openLink
 
-  inbox folders conversation recentlyDone searchMail searchHelp openMessage markRead loadImage inlineImage sanitiseHtml
+  inbox folders foldersToFileInto conversation recentlyDone searchMail searchHelp openMessage markRead loadImage inlineImage sanitiseHtml
   space
 
   deleteThread moveThread deleteForever emptyFolder markFolderRead junk notJunk markUnread markThreadRead setDone
@@ -46,7 +46,7 @@ const ASKED = `
 
 const HEARD = `
   onUpdateReady onUpdateNote onPrinted onMenuCompose onMenuSettings onMenuCommand onContextAction onShowCourt
-  onShowMeeting onCalendarChanged onMailArrived onFetchTrouble onSyncProgress onDraftTrouble onAttached
+  onShowMeeting onCalendarChanged onMailArrived onFetchTrouble onFolderLost onSyncProgress onDraftTrouble onAttached
   onBookProgress`;
 
 const namesIn = (text: string): string[] => text.trim().split(/\s+/);

@@ -32,6 +32,7 @@ const subscriptions: Subscriptions = {
   onShowMeeting: (callback) => hear('vtr:show-meeting', callback),
   onCalendarChanged: (callback) => hear('vtr:calendar-changed', callback),
   onMailArrived: (callback) => hear('vtr:mail-arrived', callback),
+  onFolderLost: (callback) => hear('vtr:folder-lost', (folder) => callback(text(folder))),
   onFetchTrouble: (callback) => hear('vtr:fetch-trouble', (why) => callback(text(why))),
   onSyncProgress: (callback) => hear('vtr:sync-progress', callback),
   onDraftTrouble: (callback) => hear('vtr:draft-trouble', (trouble) => callback(trouble ?? {})),

@@ -128,6 +128,7 @@ function startMail(store: Store): void {
     onResent: (invite) => invite && frame.calendar?.reassertInvited(Number(invite.eventId), reasserted(invite)),
     onSent: lookAgain,
     onMail: lookAgain,
+    onFolderLost: (folder) => send('vtr:folder-lost', folder),
   });
   frame.mailbox = mailbox;
   setTimeout(outboxTick, FIRST_OUTBOX_TICK_MS);

@@ -49,7 +49,7 @@ interface StoreOptions {
   log: Log;
 }
 
-type MailboxParts = Pick<MailboxOptions, 'store' | 'log' | 'onAbandoned' | 'onResent' | 'onSent' | 'onMail'>;
+type MailboxParts = Omit<MailboxOptions, 'secrets' | 'microsoft' | 'google'>;
 
 function buildMailbox(options: MailboxParts): Mailbox {
   useMicrosoftSignIn(msSignIn.clientId !== '');

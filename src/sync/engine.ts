@@ -9,8 +9,8 @@ import {
 } from '@veltrane/desktop-core';
 import { followServer } from './compare.ts';
 import type { JudgedFolder } from './folder-names.ts';
-import { findGone } from './gone-folders.ts';
-import type { FetchOptions, ImapSession, OpenedFolder, UidRange } from './imap.ts';
+import { type Expected, findGone } from './gone-folders.ts';
+import type { FetchOptions, FolderListing, ImapSession, OpenedFolder, UidRange } from './imap.ts';
 import type { FetchedMessage } from './normalise.ts';
 import { refused } from './refusals.ts';
 import { batchesOf, distinctUids } from './uids.ts';
@@ -84,15 +84,17 @@ export interface SyncEngineParts {
   store: Store;
   client: Pick<
     ImapSession,
-    'listing' | 'openFolder' | 'uidAt' | 'uidsWithin' | 'flagsFrom' | 'fetchRange' | 'fetchUids'
+    'listing' | 'openFolder' | 'searchByMessageId' | 'uidAt' | 'uidsWithin' | 'flagsFrom' | 'fetchRange' | 'fetchUids'
   >;
   accountId: number;
   /** Must not throw. */
   onProgress?: (progress: SyncProgress) => void;
   /** Told which folders there are and what for, before `syncAll` fetches any. */
-  onListed?: (folders: JudgedFolder[]) => void;
+  onListed?: (listing: FolderListing) => void;
   /** Another program renamed a folder that is fetched. */
   onRenamed?: (from: string, to: string) => void;
+  /** A folder that the person chose to fetch is on the server no more, under no name. */
+  onLost?: (folder: string) => void;
   log?: (line: string) => void;
 }
 
@@ -134,8 +136,9 @@ export class SyncEngine {
   readonly #client: SyncEngineParts['client'];
   readonly #accountId: number;
   readonly #onProgress: (progress: SyncProgress) => void;
-  readonly #onListed: (folders: JudgedFolder[]) => void;
+  readonly #onListed: (listing: FolderListing) => void;
   readonly #onRenamed: (from: string, to: string) => void;
+  readonly #onLost: (folder: string) => void;
   readonly #log: (line: string) => void;
   readonly #askedThisRun = new Set<string>();
   /** How much other programs are found to have changed: messages, and folders that went. */
@@ -144,13 +147,14 @@ export class SyncEngine {
   #chunks = 0;
   #stopped = false;
 
-  constructor({ store, client, accountId, onProgress, onListed, onRenamed, log }: SyncEngineParts) {
+  constructor({ store, client, accountId, onProgress, onListed, onRenamed, onLost, log }: SyncEngineParts) {
     this.#store = store;
     this.#client = client;
     this.#accountId = accountId;
     this.#onProgress = onProgress ?? (() => {});
     this.#onListed = onListed ?? (() => {});
     this.#onRenamed = onRenamed ?? (() => {});
+    this.#onLost = onLost ?? (() => {});
     this.#log = log ?? (() => {});
   }
 
@@ -163,12 +167,13 @@ export class SyncEngine {
    * Every folder, or those named in `only`, with what other programs did there. One that fails is reported and costs the
    * others nothing.
    */
-  async syncAll(options: SyncOptions & { only?: string[] | null } = {}): Promise<(FolderSyncSummary | FailedFolder)[]> {
-    const { only, ...rest } = options;
+  async syncAll(options: SyncOptions & Partial<Expected> = {}): Promise<(FolderSyncSummary | FailedFolder)[]> {
+    const { only = null, known = null, ...rest } = options;
     const listing = await this.#client.listing();
-    this.#onListed(listing.folders);
-    const gone = await findGone(this.#store, this.#client, this.#accountId, listing, only ?? null);
+    const gone = await findGone(this.#store, this.#client, this.#accountId, listing, { only, known });
+    this.#onListed(listing);
     for (const { from, to } of gone.renamed) this.#onRenamed(from, to);
+    for (const folder of gone.lost) this.#onLost(folder);
     this.followed += gone.folders.length;
     for (const folder of gone.folders) this.#store.setFolderAside({ accountId: this.#accountId, folder });
     const wanted = only && [...only, ...gone.renamed.map(({ to }) => to)];

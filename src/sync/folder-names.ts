@@ -13,6 +13,8 @@ export interface JudgedFolder {
   /** The mark the server gave the folder, such as "\Sent". */
   specialUse: string | null;
   use: FolderUse | null;
+  /** The sign between a folder and those in it; empty on a server that has none inside others. */
+  delimiter: string;
 }
 
 export const ONE_NAMESPACE: Namespaces = { own: [], others: [] };

@@ -1,63 +1,96 @@
-import type { Store } from '@veltrane/desktop-core';
+import { GONE, type Store } from '@veltrane/desktop-core';
 import type { FolderListing, ImapSession } from './imap.ts';
 import { ImapError } from './refusals.ts';
 
 export interface GoneFolders {
-  /** Held here, and no longer on the server. */
+  /** Fetched once, and no longer on the server. */
   folders: string[];
-  /** Those of them that were fetched by choice, and the folders that seem to have taken their place. */
+  /** Those of them that were fetched by choice, and the folders that have taken their place. */
   renamed: { from: string; to: string }[];
+  /** Those that were fetched by choice and are nowhere else. */
+  lost: string[];
 }
 
-const NOTHING: GoneFolders = { folders: [], renamed: [] };
+export interface Expected {
+  /** The folders chosen to be fetched; null: all. */
+  only: string[] | null;
+  /** The folders of the last listing; null when there was none. */
+  known: ReadonlySet<string> | null;
+}
 
-/** Looks for folders that another program deleted or renamed. `only`: the folders chosen to be fetched. */
+const NOTHING: GoneFolders = { folders: [], renamed: [], lost: [] };
+/** Messages by which a folder is known again. */
+const SAMPLES = 5;
+/** What a server answers of one folder, while the connection goes on. */
+const FOLDER_REFUSALS = new Set(['FOLDER_OPEN_FAILED', 'SEARCH_REFUSED']);
+
+type Asked = Pick<ImapSession, 'openFolder' | 'searchByMessageId'>;
+
+/** Looks for folders that another program deleted or renamed. */
 export async function findGone(
   store: Store,
-  client: Pick<ImapSession, 'openFolder'>,
+  client: Asked,
   accountId: number,
   { folders: listed, whole }: FolderListing,
-  only: string[] | null,
+  expected: Expected,
 ): Promise<GoneFolders> {
   if (!whole) return NOTHING;
+  const chosen = expected.only ?? [];
   const names = new Set(listed.map(({ name }) => name));
-  const unlisted = store.folders({ accountId }).filter(({ name }) => !names.has(name));
+  const fetched = chosen.filter((folder) => store.numberingOf({ accountId, folder }) !== null);
+  const once = new Set([...store.folders({ accountId }).map(({ name }) => name), ...fetched]);
   const folders: string[] = [];
-  for (const { name: folder } of unlisted) {
+  for (const folder of once) {
     // A listing may leave out what can be opened all the same.
-    if (!store.isAtWork({ accountId, folder }) && !(await opened(client, folder))) folders.push(folder);
+    if (names.has(folder) || store.isAtWork({ accountId, folder })) continue;
+    if (!(await unlessRefused(client.openFolder(folder)))) folders.push(folder);
   }
   if (folders.length === 0) return NOTHING;
   // A lost connection opens nothing either: this then fails, before anything is changed here.
   await client.openFolder('INBOX');
 
-  return { folders, renamed: only ? await findRenamed(store, client, accountId, { folders, names, only }) : [] };
-}
-
-/** A folder keeps its numbering when it gets another name. That is no proof: what it holds is recognised by its bytes. */
-async function findRenamed(
-  store: Store,
-  client: Pick<ImapSession, 'openFolder'>,
-  accountId: number,
-  { folders, names, only }: { folders: string[]; names: Set<string>; only: string[] },
-): Promise<GoneFolders['renamed']> {
-  const numbering = (folder: string) => store.numberingOf({ accountId, folder });
-  const missed = folders.filter((folder) => only.includes(folder) && numbering(folder) !== null);
-  const unknown = [...names].filter((folder) => !only.includes(folder) && numbering(folder) === null);
-  const renamed: GoneFolders['renamed'] = [];
-  for (const to of missed.length > 0 ? unknown : []) {
-    const found = await opened(client, to);
-    const from = missed.find((folder) => numbering(folder) === found?.uidvalidity);
-    if (from !== undefined) renamed.push({ from, to });
+  const gone: GoneFolders = { folders, renamed: [], lost: [] };
+  const fresh = [...names].filter((name) => expected.known?.has(name) === false && !chosen.includes(name));
+  for (const from of folders.filter((folder) => fetched.includes(folder))) {
+    const [to, ...others] = await holdingMailOf(store, client, { accountId, folder: from }, fresh);
+    if (to !== undefined && others.length === 0) gone.renamed.push({ from, to });
+    else gone.lost.push(from);
   }
-  return renamed;
+  return gone;
 }
 
-async function opened(client: Pick<ImapSession, 'openFolder'>, folder: string) {
+/** Neither name nor numbering tells: some servers number a renamed folder afresh, and others number new folders alike. */
+async function holdingMailOf(
+  store: Store,
+  client: Asked,
+  old: { accountId: number; folder: string },
+  candidates: string[],
+): Promise<string[]> {
+  const samples = store
+    .sql(`
+      SELECT message_id FROM messages
+      WHERE account_id = @accountId AND folder = @folder AND absent < ${GONE} AND message_id IS NOT NULL
+      ORDER BY uid DESC LIMIT ${SAMPLES}`)
+    .pluck()
+    .all(old) as string[];
+  const holding: string[] = [];
+  for (const candidate of candidates) {
+    let held = 0;
+    for (const messageId of samples) {
+      const found = await unlessRefused(client.searchByMessageId(candidate, messageId));
+      if (found && found.length > 0) held += 1;
+    }
+    // Some may have been deleted since, and single ones copied to another new folder.
+    if (held > samples.length / 2) holding.push(candidate);
+  }
+  return holding;
+}
+
+async function unlessRefused<Answer>(asked: Promise<Answer>): Promise<Answer | null> {
   try {
-    return await client.openFolder(folder);
+    return await asked;
   } catch (failure) {
-    if (failure instanceof ImapError && failure.code === 'FOLDER_OPEN_FAILED') return null;
+    if (failure instanceof ImapError && FOLDER_REFUSALS.has(failure.code)) return null;
     throw failure;
   }
 }

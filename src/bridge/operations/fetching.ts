@@ -46,6 +46,8 @@ export interface FetchingOperations {
   syncNow(accountId: number): SyncOutcome;
   /** The inbox, then every chosen folder. */
   syncDeep(accountId: number): SyncOutcome;
+  /** The inbox and where mail was moved to. Waits while the mailbox is fetching. */
+  syncAfterMove(accountId: number): SyncOutcome;
   /** Looks further down the inbox, now and from now on. */
   fetchOlder(accountId: number): SyncOutcome;
   /** Brings what the server finds and this computer lacks. The local search then shows it. */
@@ -58,6 +60,7 @@ export interface FetchingOperations {
 export const fetchingOperations: ShapesOf<FetchingOperations> = {
   syncNow: [number],
   syncDeep: [number],
+  syncAfterMove: [number],
   fetchOlder: [number],
   searchServer: [number, textUpTo(500)],
   checkMinutes: [],

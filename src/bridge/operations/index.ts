@@ -111,6 +111,7 @@ export const SHOWS_EVERYWHERE = [
   'importMail',
   'syncNow',
   'syncDeep',
+  'syncAfterMove',
   'fetchOlder',
   'searchServer',
   'closeDraft',

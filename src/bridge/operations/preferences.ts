@@ -44,7 +44,7 @@ export type ProgramPreference = keyof typeof PREFERENCES;
 
 /** What one mailbox is set to, with its number behind the colon. `accountPrefs` says which go with the mailbox. */
 type MailboxPreference =
-  | `${'signature' | 'display_name' | 'synced_folders' | 'fetch_depth' | 'junk_folder' | 'trash_folder' | 'namespaces' | 'muted'}:${number}`
+  | `${'signature' | 'display_name' | 'synced_folders' | 'fetch_depth' | 'junk_folder' | 'trash_folder' | 'namespaces' | 'known_folders' | 'muted'}:${number}`
   | `${'auto_seen' | 'rules_seen' | 'ooo_enabled' | 'ooo_message' | 'ooo_from' | 'ooo_to' | 'fwd_enabled' | 'fwd_to' | 'ooo_since' | 'fwd_since'}:${number}`
   | `signature:${number}:${number | '*'}`;
 

@@ -15,6 +15,8 @@ export interface Pushes {
   'vtr:mail-arrived': { accountId: number; fetched: number };
   /** Why mail cannot be stored any more, although nobody asked for any. */
   'vtr:fetch-trouble': string;
+  /** It was chosen to be fetched, and is on the server no more. */
+  'vtr:folder-lost': string;
   'vtr:sync-progress': { folder: string; done: number; total: number; fetched: number };
   /** How much of a contacts file has been read or written, or of a mailbox looked through for people: 0 to 1. */
   'vtr:book-progress': number;
@@ -51,6 +53,7 @@ export interface Subscriptions {
   onCalendarChanged: Subscribe<Pushes['vtr:calendar-changed']>;
   onMailArrived: Subscribe<Pushes['vtr:mail-arrived']>;
   onFetchTrouble: Subscribe<string>;
+  onFolderLost: Subscribe<string>;
   onSyncProgress: Subscribe<Pushes['vtr:sync-progress']>;
   onDraftTrouble: Subscribe<{ saving?: boolean; message?: string; holdsQuit?: boolean }>;
   onBookProgress: Subscribe<number>;

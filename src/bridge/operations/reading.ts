@@ -39,8 +39,14 @@ export interface InboxView {
   sort?: string;
 }
 
-export interface HeldFolder {
+/** A folder of the server, by its whole path. */
+export interface FolderPlace {
   name: string;
+  /** The server's sign between a folder and those in it; empty where there are none. Null: not known. */
+  delimiter: string | null;
+}
+
+export interface HeldFolder extends FolderPlace {
   total: number;
   unread: number;
   kind: 'trash' | 'junk' | null;
@@ -136,7 +142,10 @@ export interface SpaceReport extends Omit<RoomTaken, 'folders'> {
 export interface ReadingOperations {
   /** One list: a court, "later" or "starred". Any other word, or none, is every court together. */
   inbox(accountId: number, state?: string | null, view?: InboxView | null): InboxPage;
+  /** Those that mail is held from. */
   folders(accountId: number): HeldFolder[];
+  /** Where mail can be moved to and is still seen: every folder that is fetched, also an empty one. Asks no server. */
+  foldersToFileInto(accountId: number): FolderPlace[];
   /** Oldest first. */
   conversation(accountId: number, threadId: string): MessageSummary[];
   recentlyDone(accountId: number): DoneRow[];
@@ -158,6 +167,7 @@ const LISTS = ['yours', 'theirs', 'none', 'later', 'starred'] as const;
 export const readingOperations: ShapesOf<ReadingOperations> = {
   inbox: [number, wordOf(LISTS, null), record({ folder: textOrNull, sort: (value) => textOrNull(value) ?? 'new' })],
   folders: [number],
+  foldersToFileInto: [number],
   conversation: [number, text],
   recentlyDone: [number],
   searchMail: [number, text],

@@ -14,6 +14,6 @@ export class EmptyInbox extends ImapClient {
     return { messages: [], whole: true };
   }
   override async listing() {
-    return { folders: [{ name: 'INBOX', specialUse: null, use: null }], whole: true };
+    return { folders: [{ name: 'INBOX', specialUse: null, use: null, delimiter: '/' }], whole: true };
   }
 }

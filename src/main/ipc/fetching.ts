@@ -9,6 +9,7 @@ export const fetchingHandlers: HandlersOf<FetchingOperations> = {
   syncNow: (accountId, asker) =>
     built('mailbox').sync(accountId, { onProgress: (progress) => answerTo(asker, 'vtr:sync-progress', progress) }),
   syncDeep: (accountId) => built('mailbox').sync(accountId, { deep: true }),
+  syncAfterMove: (accountId) => built('mailbox').syncAfterMove(accountId),
   fetchOlder: (accountId) => built('mailbox').fetchOlder(accountId),
   searchServer: (accountId, query) => built('mailbox').searchServer(accountId, query),
   checkMinutes: () => ({ minutes: checkMinutes(), choices: [...CHECK_CHOICES] }),

@@ -12,6 +12,7 @@ export const readingHandlers: HandlersOf<ReadingOperations> = {
       ...view,
     }),
   folders: (accountId) => built('mailbox').folders(accountId),
+  foldersToFileInto: (accountId) => built('mailbox').foldersToFileInto(accountId),
   conversation: (accountId, threadId) => built('mailbox').conversation(accountId, threadId),
   recentlyDone: (accountId) => built('mailbox').recentlyDone(accountId),
   searchMail: (accountId, query) => built('mailbox').search(accountId, query),

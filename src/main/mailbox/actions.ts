@@ -173,7 +173,7 @@ function dropForGood(mailbox: Mailbox, accountId: number, messages: MessageBrief
 
 /** Here first: the person has read it, whether or not the server can be told. */
 export async function markRead(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<MarkedRead> {
-  const copies = mailbox.store.copiesOf({ ...message, accountId });
+  const copies = mailbox.store.copiesOf({ ...mailbox.readPlaces.now(accountId, message), accountId });
   if (copies.length === 0) return { changed: false };
   if (markSeenHere(mailbox, copies) === 0) return { changed: false, alreadyRead: true };
   const server = await flagOnServer(mailbox, accountId, copies, { flag: SEEN, on: true, deed: 'mark read' });

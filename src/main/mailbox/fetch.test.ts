@@ -93,6 +93,36 @@ test('rules act on new mail before the fetch answers, and never on Trash and Jun
   assert.partialDeepStrictEqual(await mailbox.sync(1), { rulesApplied: 0 });
 });
 
+test('what a rule files or a person moves is found again when the fetch answers, and is no new mail', async (t) => {
+  const { mailbox, imap, held } = await setUp(t, 1);
+  for (const name of ['Bills', 'Work', 'Last']) imap.addFolder(name);
+  await mailbox.sync(1, { deep: true });
+  const when = [{ field: 'subject', op: 'is', value: 'bill' }];
+  mailbox.setRules([
+    { id: 'a', when, then: [{ action: 'move', folder: 'Bills' }] },
+    { id: 'b', when: [{ field: 'from', op: 'domain', value: 'example.net' }], then: [{ action: 'star' }] },
+  ]);
+  imap.deliver('INBOX', mail('bill'));
+  const shown: unknown[] = [];
+  const onFetched = () => shown.push(...held('folder', "subject = 'bill'"));
+  assert.partialDeepStrictEqual(await mailbox.sync(1, { onFetched }), { filed: 1, rulesApplied: 2 });
+  assert.deepEqual([shown, held('folder', "subject = 'bill'")], [['INBOX'], ['Bills']]);
+
+  imap.deliver('Last', mail('photo'));
+  imap.commands.length = 0;
+  imap.when(/^UID FETCH 1:1 /, { delayMs: 200 }, 1);
+  const running = mailbox.sync(1, { deep: true });
+  await imap.asked(/^UID FETCH 1:1 /);
+  await mailbox.moveThread(1, '<m1@example.net>', 'Work');
+  const asked = [mailbox.syncAfterMove(1), mailbox.syncAfterMove(1)];
+  assert.deepEqual(await mailbox.sync(1), BUSY);
+  const [one, other] = await Promise.all(asked);
+  assert.ok(one === other && !one?.skipped);
+  assert.equal((await running).skipped, undefined);
+  assert.deepEqual(held('folder', "subject = 'm1'"), ['Work']);
+  assert.partialDeepStrictEqual(await mailbox.sync(1, { deep: true }), { rulesApplied: 0, incoming: 0 });
+});
+
 test('a reply in a muted conversation is Done before anybody counts it', async (t) => {
   const { mailbox, imap } = await setUp(t, 1);
   await mailbox.sync(1);

@@ -1,8 +1,7 @@
 import { explainFileFault, Refusal } from '@veltrane/desktop-core';
 import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
-import type { JudgedFolder } from '../../sync/folder-names.ts';
-import type { ImapSession } from '../../sync/imap.ts';
+import type { FolderListing, ImapSession } from '../../sync/imap.ts';
 import { ImapError } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { checkAttachmentsSoon } from './backfill.ts';
@@ -10,6 +9,7 @@ import { openImap } from './connect.ts';
 import { learnFolders } from './folder-use.ts';
 import { setSyncedFolders, syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
+import { keepKnownFolders, knownFolders } from './known-folders.ts';
 import { serverReached } from './mended.ts';
 import { takeMovedInto } from './moved-into.ts';
 import { applyMutes } from './mutes.ts';
@@ -175,14 +175,17 @@ async function fetchOver(
 ): Promise<Arrived> {
   const { store } = mailbox;
   const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
-  const onListed = (folders: JudgedFolder[]) => {
+  const onListed = ({ folders, whole }: FolderListing) => {
     try {
+      if (whole) keepKnownFolders(mailbox, accountId, folders);
       learnFolders(mailbox, accountId, folders, client.namespaces);
     } catch (failure) {
-      mailbox.log(`could not keep which folders are Trash and Junk: ${messageOf(failure)}`);
+      mailbox.log(`could not keep which folders there are: ${messageOf(failure)}`);
     }
   };
-  const engine = new SyncEngine({ store, client, accountId, onProgress, onListed, onRenamed, log: mailbox.log });
+  const onLost = (folder: string) => mailbox.onFolderLost?.(folder);
+  const told = { onProgress, onListed, onRenamed, onLost, log: mailbox.log };
+  const engine = new SyncEngine({ store, client, accountId, ...told });
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
@@ -191,7 +194,12 @@ async function fetchOver(
   let walked: Awaited<ReturnType<typeof engine.syncAll>> = [];
   if (deep) {
     mailbox.onMail?.();
-    walked = await engine.syncAll({ limit, only: syncedFolders(mailbox, accountId) });
+    const known = knownFolders(mailbox, accountId);
+    walked = await engine.syncAll({
+      limit,
+      only: syncedFolders(mailbox, accountId),
+      known: known && new Set(known.map(({ name }) => name)),
+    });
     ruled = together(ruled, await settleNewMail(mailbox, accountId));
   } else await fetchEach(mailbox, engine, moved, limit);
 

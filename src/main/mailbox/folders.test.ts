@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { FakeImap } from '../../../test/support/fake-imap.ts';
 import { servedMailbox } from '../../../test/support/mailbox.ts';
 
 async function setUp(t: TestContext) {
@@ -93,7 +94,7 @@ test('a whole folder is marked read by one request, and here also without a serv
   assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 120, server: false });
   assert.deepEqual(await mailbox.markFolderRead(1, 'INBOX'), { changed: 0, server: true });
   assert.ok(imap.folder('INBOX').messages.every(({ flags }) => flags.has('\\Seen')));
-  assert.deepEqual(mailbox.folders(1), [{ name: 'INBOX', total: 120, unread: 0, kind: null }]);
+  assert.partialDeepStrictEqual(mailbox.folders(1), [{ name: 'INBOX', total: 120, unread: 0 }]);
   const differing = mailbox.store.db.prepare('SELECT COUNT(*) FROM messages WHERE server_flags <> flags');
   assert.equal(differing.pluck().get(), 0, 'the server is known to have taken it');
 });
@@ -143,4 +144,64 @@ test('imported mail reaches the server byte for byte, and one refusal stops none
   );
   assert.ok(arrived.every(({ flags }) => flags.has('\\Seen')));
   assert.deepEqual(progress.at(-1), { done: 3, total: 3 });
+});
+
+test('a folder that another program renamed goes on being fetched, and no other takes its place', async (t) => {
+  const letter = (id: string) => `Subject: ${id}\r\nMessage-ID: <${id}@x>\r\n\r\nwords of ${id}`;
+  const cases: [what: string, change: (imap: FakeImap) => void, chosen: string[], lost: string[]][] = [
+    [
+      'numbered afresh',
+      (imap) => {
+        imap.folder('Clients').path = 'Customers';
+        imap.renumber('Customers');
+      },
+      ['INBOX', 'Customers'],
+      [],
+    ],
+    [
+      'deleted, with a copy of its mail in a folder that was there before',
+      (imap) => {
+        for (const id of ['1', '2', '3']) imap.deliver('Private', letter(id));
+        imap.folders.splice(imap.folders.indexOf(imap.folder('Clients')), 1);
+      },
+      ['INBOX', 'Clients'],
+      ['Clients'],
+    ],
+    [
+      'deleted, with one message of it in a new folder of the same numbering',
+      (imap) => {
+        const { uidvalidity } = imap.folder('Clients');
+        imap.addFolder('New', { uidvalidity });
+        imap.deliver('New', letter('1'));
+        imap.folders.splice(imap.folders.indexOf(imap.folder('Clients')), 1);
+      },
+      ['INBOX', 'Clients'],
+      ['Clients'],
+    ],
+  ];
+  for (const [what, change, chosen, expected] of cases) {
+    const { mailbox, imap, fetch } = await setUp(t);
+    const lost: string[] = [];
+    mailbox.onFolderLost = (folder) => lost.push(folder);
+    for (const folder of ['Clients', 'Private']) imap.addFolder(folder);
+    for (const id of ['1', '2', '3']) imap.deliver('Clients', letter(id));
+    mailbox.setSyncedFolders(1, ['INBOX', 'Clients']);
+    await fetch();
+    change(imap);
+    for (const _ of [1, 2]) await fetch();
+    assert.deepEqual([mailbox.syncedFolders(1), lost], [chosen, expected], what);
+  }
+});
+
+test('mail can be moved to every folder that is fetched, also to one just made, and to no other', async (t) => {
+  const { mailbox, imap, deliver, fetch } = await setUp(t);
+  const offered = () => mailbox.foldersToFileInto(1).map(({ name }) => name);
+  for (const folder of ['Empty', 'Not fetched']) imap.addFolder(folder);
+  imap.addFolder('Only folders inside', { selectable: false });
+  deliver('Not fetched', 'held from before');
+  await fetch();
+  assert.deepEqual(offered(), ['INBOX', 'Empty', 'Not fetched']);
+  mailbox.setSyncedFolders(1, ['Empty']);
+  await mailbox.createFolder(1, 'Dr. Smith');
+  assert.deepEqual(offered(), ['INBOX', 'Dr. Smith', 'Empty']);
 });

@@ -1,12 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ReadPortion } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
-import type { HeldFolder } from '../../bridge/operations/reading.ts';
+import type { FolderPlace, HeldFolder } from '../../bridge/operations/reading.ts';
 import { refused } from '../../sync/refusals.ts';
 import type { FlagsChanged } from './actions.ts';
 import { asDeed, tellServer } from './deed-connection.ts';
 import { binsOf, folderKind } from './folder-use.ts';
 import type { Mailbox } from './index.ts';
+import { changeKnownFolders, knownFolders } from './known-folders.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
 
 export type { HeldFolder, ListedFolder };
@@ -18,7 +19,23 @@ const isInbox = (folder: string): boolean => folder.toUpperCase() === 'INBOX';
 export function folders(mailbox: Mailbox, accountId: number): HeldFolder[] {
   const held = mailbox.store.folders({ accountId });
   const kind = folderKind(mailbox, accountId);
-  return held.map((folder) => ({ ...folder, kind: kind(folder.name) }));
+  const signs = new Map(knownFolders(mailbox, accountId)?.map(({ name, delimiter }) => [name, delimiter]));
+  return held.map((folder) => ({
+    ...folder,
+    kind: kind(folder.name),
+    delimiter: signs.get(folder.name) ?? null,
+  }));
+}
+
+/** Moved into a folder that is not fetched, mail would vanish from the program. */
+export function foldersToFileInto(mailbox: Mailbox, accountId: number): FolderPlace[] {
+  const chosen = syncedFolders(mailbox, accountId);
+  const places = [...folders(mailbox, accountId), ...(knownFolders(mailbox, accountId) ?? [])]
+    .filter(({ name }) => chosen === null || chosen.includes(name))
+    .map(({ name, delimiter }) => ({ name, delimiter }));
+  const distinct = [...new Map(places.map((place) => [place.name, place])).values()];
+  const rank = ({ name }: FolderPlace) => (isInbox(name) ? '' : name);
+  return distinct.sort((one, other) => (rank(one) < rank(other) ? -1 : 1));
 }
 
 export async function serverFolders(mailbox: Mailbox, accountId: number): Promise<ListedFolder[]> {
@@ -56,8 +73,19 @@ export async function createFolder(mailbox: Mailbox, accountId: number, folder: 
     throw refused('BAD_NAME', 'That name contains characters a mail server will not accept.');
   }
   if (path.length > LONGEST_PATH) throw refused('BAD_NAME', 'That name is too long for a mail folder.');
-  return { created: await asDeed(mailbox, { accountId }, (client) => client.createFolder(path)) };
+  const created = await asDeed(mailbox, { accountId }, (client) => client.createFolder(path));
+  alsoFetch(mailbox, accountId, created);
+  return { created };
 }
+
+/** A folder that was made from here is fetched like those that the person chose, and mail can be moved into it at once. */
+export function alsoFetch(mailbox: Mailbox, accountId: number, folder: string): void {
+  const chosen = syncedFolders(mailbox, accountId);
+  if (chosen) setSyncedFolders(mailbox, accountId, [...chosen, folder]);
+  changeKnownFolders(mailbox, accountId, (known) => [...known, { name: folder, delimiter: signOf(known) }]);
+}
+
+const signOf = (known: FolderPlace[]): string | null => known.find(({ delimiter }) => delimiter)?.delimiter ?? null;
 
 export async function renameFolder(
   mailbox: Mailbox,
@@ -101,6 +129,7 @@ function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string)
   }
   const chosen = syncedFolders(mailbox, accountId);
   if (chosen) setSyncedFolders(mailbox, accountId, chosen.map(pathNow));
+  changeKnownFolders(mailbox, accountId, (known) => known.map((each) => ({ ...each, name: pathNow(each.name) })));
   return renamed;
 }
 
@@ -137,6 +166,7 @@ export async function deleteFolder(mailbox: Mailbox, accountId: number, folder: 
     await client.deleteFolder(path);
   });
   forgetFetched(mailbox, accountId, path);
+  changeKnownFolders(mailbox, accountId, (known) => known.filter(({ name }) => name !== path));
   return { deleted: path };
 }
 

@@ -28,6 +28,7 @@ import * as outbox from './outbox.ts';
 import * as pictures from './pictures.ts';
 import * as prefill from './prefill.ts';
 import * as prefs from './prefs.ts';
+import { ReadPlaces } from './read-places.ts';
 import type { MessageRef } from './reader.ts';
 import * as reader from './reader.ts';
 import * as rules from './rules.ts';
@@ -53,6 +54,8 @@ export interface MailboxOptions {
   onResent?: ((invite: OutboxInvite) => void) | null;
   /** What the outbox sent is held among the mail now. */
   onSent?: ((accountId: number) => void) | null;
+  /** A folder that the person chose to fetch is on the server no more. */
+  onFolderLost?: ((folder: string) => void) | null;
   /** A fetch that still goes on has brought mail. */
   onMail?: (() => void) | null;
   /** Without it this copy cannot sign in with Microsoft. */
@@ -71,7 +74,8 @@ export interface MailboxOptions {
  * The class holds the state; what an operation does stands in the file named like its family. Operations call one
  * another directly, but for members that checks and tests replace. Those are read from this object at the moment of use:
  * `connect`, `connectSmtp`, `pref`, `add`, `open`, `moveThread`, `identities`, `autoSettings`, `replyDraft`,
- * `send`, `onAbandoned`, `onResent`, `onSent`, `onMail`.
+ * `send`, `onAbandoned`, `onResent`, `onSent`, `onMail`,
+ * `onFolderLost`.
  */
 export class Mailbox {
   readonly store: Store;
@@ -82,6 +86,7 @@ export class Mailbox {
   onAbandoned: ((invite: OutboxInvite) => void) | null;
   onResent: ((invite: OutboxInvite) => void) | null;
   onSent: ((accountId: number) => void) | null;
+  onFolderLost: ((folder: string) => void) | null;
   onMail: (() => void) | null;
   microsoft: MicrosoftSignIn | null;
   google: GoogleSignIn | null;
@@ -104,6 +109,7 @@ export class Mailbox {
   readonly microsoftKeys: AccessKeys;
   readonly googleKeys: AccessKeys;
   readonly bodies: ParsedBodies;
+  readonly readPlaces = new ReadPlaces(this);
   readonly deeds = new DeedConnections(this);
   readonly flushes = new OneAtATime<outbox.SentDue>();
   readonly recoveries = new OneAtATime<RecoverySummary>();
@@ -121,6 +127,7 @@ export class Mailbox {
     this.onAbandoned = options.onAbandoned ?? null;
     this.onResent = options.onResent ?? null;
     this.onSent = options.onSent ?? null;
+    this.onFolderLost = options.onFolderLost ?? null;
     this.onMail = options.onMail ?? null;
     this.microsoft = options.microsoft ?? null;
     this.google = options.google ?? null;
@@ -286,6 +293,7 @@ export class Mailbox {
     return folderUse.folderKind(this, accountId)(folder);
   }
   folders = of(this, folders.folders);
+  foldersToFileInto = of(this, folders.foldersToFileInto);
   serverFolders = of(this, folders.serverFolders);
   /** Null when nobody has chosen: every folder is fetched. */
   syncedFolders = of(this, folders.syncedFolders);
@@ -299,7 +307,7 @@ export class Mailbox {
   // Message files
 
   exportMessage(accountId: number, message: MessageRef, target: string): Promise<archive.MessageExport> {
-    return archive.exportOne(this.store, { ...message, accountId }, target);
+    return archive.exportOne(this.store, { ...this.readPlaces.now(accountId, message), accountId }, target);
   }
   exportFolder(accountId: number, folder: string, target: string): Promise<archive.FolderExport> {
     return archive.exportFolder(this.store, { accountId, folder }, target);

@@ -7,10 +7,11 @@ import { refused } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { configOf, requireAccount } from './config.ts';
 import { openImap } from './connect.ts';
+import { alsoFetch } from './folders.ts';
 import type { Mailbox, SmtpSession } from './index.ts';
 import { accessToken, credentialOf, keysOf } from './keys.ts';
 import { serversFor } from './providers.ts';
-import { alsoFetch, fetchSent } from './sent.ts';
+import { fetchSent } from './sent.ts';
 
 export type { FlushSummary, Retried };
 

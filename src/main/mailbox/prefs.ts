@@ -26,6 +26,7 @@ export function accountPrefs(accountId: number) {
     junkFolder: `junk_folder:${accountId}`,
     trashFolder: `trash_folder:${accountId}`,
     namespaces: `namespaces:${accountId}`,
+    knownFolders: `known_folders:${accountId}`,
     muted: `muted:${accountId}`,
   } as const;
 }

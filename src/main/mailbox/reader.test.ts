@@ -140,3 +140,26 @@ test('a message is read here at once, and on the server when it can be told', as
   assert.deepEqual(await mailbox.markRead(1, row), { changed: true, server: true });
   assert.ok(imap.folder('INBOX').messages[0]?.flags.has('\\Seen'));
 });
+
+test('an opened message that another program moves is found again, also where two have one name', async (t) => {
+  const { mailbox } = testMailbox(t);
+  const letter = (day: number, ...more: string[]) => [
+    `Date: ${day} Jan 2026 08:00:00 +0000`,
+    'Message-ID: <same@x>',
+    '',
+    `day ${day}`,
+    ...more,
+  ];
+  const read = [await keep(mailbox, { lines: letter(1) }), await keep(mailbox, { lines: letter(2) })];
+  for (const place of read) await mailbox.open(1, place);
+  mailbox.store.db.exec('DELETE FROM messages');
+  // Some servers change a few bytes on the way.
+  for (const day of [2, 1]) await keep(mailbox, { lines: letter(day, ''), folder: 'Filed' });
+  const answers = await Promise.all(read.map((place) => mailbox.replyDraft(1, place)));
+  assert.deepEqual(
+    answers.map((answer) => answer?.text.match(/day \d/)?.[0]),
+    ['day 1', 'day 2'],
+  );
+  mailbox.store.db.exec('DELETE FROM messages');
+  assert.equal(await mailbox.forwardDraft(1, read[0] ?? assert.fail()), null);
+});

@@ -34,6 +34,8 @@ export function conversation(mailbox: Mailbox, accountId: number, threadId: stri
 export async function open(mailbox: Mailbox, accountId: number, message: MessageRef): Promise<OpenedMessage | null> {
   const row = storedMessage(mailbox, accountId, message);
   if (!row) return null;
+  const { thread_id: threadId, message_id: messageId, date_utc: date } = row;
+  if (threadId && messageId) mailbox.readPlaces.note(accountId, row, { threadId, messageId, date });
   const stored = integrityOf(mailbox.store, row.blob_hash);
   const { parsed, body } = await mailbox.bodies.opened(stored === 'ok' ? row.blob_hash : null, row.html);
   const integrity = stored === 'ok' && !parsed ? 'unreadable' : stored;
@@ -41,9 +43,10 @@ export async function open(mailbox: Mailbox, accountId: number, message: Message
 }
 
 export function storedMessage(
-  { store }: Mailbox,
+  { store, readPlaces }: Mailbox,
   accountId: number,
-  { folder, uidvalidity, uid }: MessageRef,
+  message: MessageRef,
 ): MessageRow | null {
+  const { folder, uidvalidity, uid } = readPlaces.now(accountId, message);
   return store.getMessage({ accountId, folder, uidvalidity, uid });
 }

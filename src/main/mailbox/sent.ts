@@ -2,7 +2,7 @@ import type { Filed } from '../../send/sent-copies.ts';
 import { SyncEngine } from '../../sync/engine.ts';
 import { messageOf } from '../log.ts';
 import { fetchDepth, onceFree, withOnlyConnection } from './fetch.ts';
-import { setSyncedFolders, syncedFolders } from './folders.ts';
+import { syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 
 /** Fetches what was just filed in Sent, so that a conversation stops waiting on the person once it is answered. */
@@ -29,10 +29,4 @@ async function fetchCopies(mailbox: Mailbox, accountId: number, { folder, messag
     }
   });
   mailbox.store.emptySent({ accountId });
-}
-
-/** A folder that the program made for the person is fetched like those they chose. */
-export function alsoFetch(mailbox: Mailbox, accountId: number, folder: string): void {
-  const chosen = syncedFolders(mailbox, accountId);
-  if (chosen) setSyncedFolders(mailbox, accountId, [...chosen, folder]);
 }

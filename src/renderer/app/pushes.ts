@@ -1,5 +1,6 @@
 import { messageOf } from '../kit/call.ts';
 import { wentWrong } from '../kit/failure.ts';
+import { folderPath } from '../kit/folder-names.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
 import { noteUpdate, offerUpdate } from '../kit/update-offer.ts';
@@ -39,6 +40,12 @@ export function listenForPushes(started: Promise<void>): void {
     void redrawMail();
     if (fetched > 0) said('New mail arrived.');
   });
+  vtr.onFolderLost((folder) =>
+    wentWrong(
+      `The folder ${folderPath(folder)} is no longer on your mail server.`,
+      'What was fetched of it stays on this computer. If it has another name now, choose that one in Settings, under Folders.',
+    ),
+  );
   vtr.onFetchTrouble(fetchingStopped);
   vtr.onSyncProgress(({ done, total, fetched }) =>
     said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
@@ -47,6 +54,10 @@ export function listenForPushes(started: Promise<void>): void {
     // A composer can be open in any window; only the one on screen has something to lose.
     if (writing) writing.autosave.isStuck = !saving;
     noteStore(saving, writing ? `This message is not being saved: ${message}` : null);
+    if (!holdsQuit || writing) return;
+    // The words are those of a composer that was closed, or stands in another window.
+    neighbours.calendar?.showView('mail').catch(() => {});
+    wentWrong('A message is not in Drafts yet. Quit again to leave without it.', message);
   });
 }
 
@@ -54,10 +65,6 @@ export function listenForPushes(started: Promise<void>): void {
 async function showCourt(mailbox: number): Promise<void> {
   neighbours.calendar?.showView('mail').catch(() => {});
   // It may have been removed since.
-    if (!holdsQuit || writing) return;
-    // The words are those of a composer that was closed, or stands in another window.
-    neighbours.calendar?.showView('mail').catch(() => {});
-    wentWrong('A message is not in Drafts yet. Quit again to leave without it.', message);
   if (!accounts.some(({ id }) => id === mailbox)) return;
   if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
   setView({ state: 'yours', folder: null, localView: null });

@@ -1,4 +1,26 @@
-const piecesOf = (name: string): string[] => name.split(/[/.]/).filter(Boolean);
+import type { FolderPlace, HeldFolder } from '../../bridge/operations/reading.ts';
+import { call } from './call.ts';
+
+/** The sign between a folder and those in it, by the path of the folder. */
+const signs = new Map<string, string>();
+
+/** From here on the names of these folders are split as their own server does it. */
+function learnt<Place extends FolderPlace>(places: Place[]): Place[] {
+  for (const { name, delimiter } of places) if (delimiter !== null) signs.set(name, delimiter);
+  return places;
+}
+
+/** The folders that mail is held from. */
+export const heldFolders = async (mailbox: number): Promise<HeldFolder[]> => learnt(await call(vtr.folders(mailbox)));
+
+/** Those that mail can be moved to. */
+export const foldersToFileInto = async (mailbox: number): Promise<FolderPlace[]> =>
+  learnt(await call(vtr.foldersToFileInto(mailbox)));
+
+function piecesOf(name: string): string[] {
+  const sign = signs.get(name);
+  return sign === '' ? [name] : name.split(sign ?? /[/.]/).filter(Boolean);
+}
 
 /** "INBOX.Archive.2019" is shown as "2019". */
 export function folderLabel(name: string): string {

@@ -5,7 +5,6 @@ import type { Connection, Wording } from './connection.ts';
 
 export interface ServerFolder extends Omit<JudgedFolder, 'use'> {
   label: string;
-  delimiter: string;
   /** False for a folder that only holds other folders. */
   selectable: boolean;
   /** False only when the server says so. */
@@ -31,7 +30,8 @@ export async function listing(connection: Connection): Promise<Listing> {
   if (!listed.some(markOf)) listed = await listFully(connection, listed);
   const folders = listed.filter(isSelectable).map((folder) => {
     const [name, specialUse] = [folder.path, markOf(folder)];
-    return { name, specialUse, use: folderUse(name, specialUse, connection.namespaces) };
+    const use = folderUse(name, specialUse, connection.namespaces);
+    return { name, specialUse, use, delimiter: folder.delimiter ?? '' };
   });
   return { folders, whole: connection.complaints === complaints && folders.some(({ name }) => name === 'INBOX') };
 }

@@ -133,12 +133,14 @@ async function fetchInbox(mailbox: number, failed = COULD_NOT): Promise<SyncOutc
   }
 }
 
-/**
- * Every chosen folder, quietly: a shared or broken one must not make the inbox look broken. It also brings back what
- * was moved on the server, which numbers it afresh.
- */
-export async function fetchTheRest(mailboxes: number[]): Promise<void> {
-  for (const id of mailboxes) await vtr.syncDeep(id).catch(() => {});
+/** Every chosen folder, quietly: a shared or broken one must not make the inbox look broken. */
+export const fetchTheRest = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncDeep);
+
+/** Brings back what was moved on the server, which numbers it afresh. */
+export const fetchMoved = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncAfterMove);
+
+async function fetchQuietly(mailboxes: number[], fetch: (mailbox: number) => Promise<unknown>): Promise<void> {
+  for (const id of mailboxes) await fetch(id).catch(() => {});
   await Promise.all([refreshList(), refreshFolders()]).catch(() => {});
 }
 

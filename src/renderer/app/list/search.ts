@@ -1,7 +1,7 @@
 import { call } from '../../kit/call.ts';
 import { $, iconButton, make, textButton } from '../../kit/elements.ts';
 import { focusHome } from '../../kit/focus.ts';
-import { folderPath } from '../../kit/folder-names.ts';
+import { folderPath, heldFolders } from '../../kit/folder-names.ts';
 import { moreMenu } from '../../kit/more-menu.ts';
 import { paintRail } from '../rail/rail.ts';
 import { localView, setView } from '../state.ts';
@@ -85,7 +85,7 @@ const dateItems = (): HTMLElement[] =>
   dateChoices().map(([label, token]) => menuItem(label, () => replaceOperator(DATE_KEYS, token)));
 
 async function folderItems(): Promise<HTMLElement[]> {
-  const held = await Promise.all(mailboxesOnScreen().map((id) => call(vtr.folders(id)).catch(() => [])));
+  const held = await Promise.all(mailboxesOnScreen().map((id) => heldFolders(id).catch(() => [])));
   const names = [...new Set(held.flat().map(({ name }) => name))];
   return names
     .sort((one, other) => folderPath(one).localeCompare(folderPath(other)))

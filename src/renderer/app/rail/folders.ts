@@ -1,7 +1,6 @@
 import type { HeldFolder } from '../../../bridge/operations/reading.ts';
-import { call } from '../../kit/call.ts';
 import { $, icon, make, putInOrder } from '../../kit/elements.ts';
-import { folderLabel } from '../../kit/folder-names.ts';
+import { folderLabel, heldFolders } from '../../kit/folder-names.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
 import { markEntry } from './rail.ts';
@@ -13,7 +12,7 @@ export async function refreshFolders(): Promise<void> {
   const mailbox = accountId;
   if (mailbox === null) return;
   const mine = ++foldersAsked;
-  const folders = await call(vtr.folders(mailbox));
+  const folders = await heldFolders(mailbox);
   if (mine === foldersAsked && mailbox === accountId) paintFolders(folders);
 }
 
@@ -49,7 +48,7 @@ const folderEntries = (): HTMLElement[] => [...$('rail-folders').querySelectorAl
 /** A folder whose last mail has gone is held no more. While it narrows the list, it must still be there to press. */
 function withChosen(held: HeldFolder[]): HeldFolder[] {
   if (folder === null || held.some(({ name }) => name === folder)) return held;
-  const chosen = { name: folder, total: 0, unread: 0, kind: folderKinds.get(folder) ?? null };
+  const chosen = { name: folder, delimiter: null, total: 0, unread: 0, kind: folderKinds.get(folder) ?? null };
   const after = held.findIndex(({ name }) => name !== 'INBOX' && name > chosen.name);
   return held.toSpliced(after === -1 ? held.length : after, 0, chosen);
 }

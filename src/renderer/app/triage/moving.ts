@@ -1,10 +1,10 @@
-import type { HeldFolder } from '../../../bridge/operations/reading.ts';
+import type { FolderPlace } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
 import { $, make } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
-import { folderLabel, folderPath } from '../../kit/folder-names.ts';
+import { folderLabel, folderPath, foldersToFileInto } from '../../kit/folder-names.ts';
 import { said } from '../../kit/notices.ts';
-import { fetchTheRest } from '../fetching/get-mail.ts';
+import { fetchMoved } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { acctOf, unpickKey } from '../row-keys.ts';
@@ -35,7 +35,7 @@ export async function openMove(row: Row): Promise<void> {
       failed: `Could not move that to ${folderLabel(folder)}.`,
       tell: ({ moved }) => {
         sayMoved(moved, `Moved to ${folderLabel(folder)}.`);
-        if (moved > 0) void fetchTheRest([account]);
+        if (moved > 0) void fetchMoved([account]);
       },
     });
   if (others) openPicker(others, others.length === 1 ? 'One other folder.' : `${others.length} other folders.`, move);
@@ -50,14 +50,13 @@ export async function openMoveOfPicked(): Promise<void> {
   if (folders) openPicker(folders, `Move ${keys.length} to:`, (folder) => moveConversations(keys, folder));
 }
 
-/** Only folders that mail is held from: moved into another one, mail would vanish from the program. */
 async function foldersToPick(
   account: number,
-  offered: (folder: HeldFolder) => boolean = () => true,
-): Promise<HeldFolder[] | null> {
+  offered: (folder: FolderPlace) => boolean = () => true,
+): Promise<FolderPlace[] | null> {
   const here = mailboxOnScreen();
   try {
-    const folders = await call(vtr.folders(account));
+    const folders = await foldersToFileInto(account);
     return mailboxOnScreen() === here ? folders.filter(offered) : null;
   } catch (failure) {
     wentWrong('Could not read the folders.', failure);
@@ -65,7 +64,7 @@ async function foldersToPick(
   }
 }
 
-function openPicker(folders: HeldFolder[], note: string, move: MovePicker['move']): void {
+function openPicker(folders: FolderPlace[], note: string, move: MovePicker['move']): void {
   movePicker = { move, from: document.activeElement };
   const options = folders.map(({ name }) => {
     const option = make('option', '', folderPath(name));
@@ -111,7 +110,7 @@ async function moveConversations(keys: string[], folder: string): Promise<void> 
   if (done > 0 || refused > 1) sayMoved(moved + refused, outcomeOf({ done: moved, refused }, `moved to ${label}`));
   await refreshList().catch(() => {});
   closeReaderIfGone();
-  if (moved > 0) void fetchTheRest([...touched]);
+  if (moved > 0) void fetchMoved([...touched]);
 }
 
 $('move-cancel').addEventListener('click', closeMove);

@@ -5,7 +5,7 @@ import { wentWrong } from '../../kit/failure.ts';
 import type { Conversation } from '../../kit/neighbours.ts';
 import { said, sayShort } from '../../kit/notices.ts';
 import { shortTime } from '../../kit/words.ts';
-import { fetchTheRest } from '../fetching/get-mail.ts';
+import { fetchMoved } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
@@ -114,7 +114,7 @@ export const notJunk = (row: Conversation): Promise<void> =>
     tell: ({ moved, sender }, account) => {
       const stays = sender ? ` Mail from ${sender} stays there now.` : '';
       sayMoved(moved, `Back in your inbox.${stays}`);
-      if (moved > 0) void fetchTheRest([account]);
+      if (moved > 0) void fetchMoved([account]);
     },
   });
 

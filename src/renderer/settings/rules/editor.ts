@@ -1,8 +1,8 @@
 import type { Rule } from '@veltrane/desktop-core/records';
-import { call, messageOf } from '../../kit/call.ts';
+import { messageOf } from '../../kit/call.ts';
 import { lockCard, whileLocked } from '../../kit/cards.ts';
 import { $, iconButton, make, onPress } from '../../kit/elements.ts';
-import { folderPath } from '../../kit/folder-names.ts';
+import { folderPath, foldersToFileInto } from '../../kit/folder-names.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { inTwoPresses } from '../../kit/second-press.ts';
 import { mail } from '../mail.ts';
@@ -73,7 +73,7 @@ async function fillRuleFolders(): Promise<void> {
   const draft = ruleDraft;
   const chosen = picker('rule-account').value;
   const mailbox = chosen === EVERY_MAILBOX ? mail().mailbox() : Number(chosen);
-  const folders = mailbox === null ? [] : await call(vtr.folders(mailbox)).catch(() => []);
+  const folders = mailbox === null ? [] : await foldersToFileInto(mailbox).catch(() => []);
   if (draft !== ruleDraft || chosen !== picker('rule-account').value) return;
   const options = folders.map(({ name }) => new Option(folderPath(name), name));
   const own = draft.folder;
