@@ -1,5 +1,5 @@
+import type { MailboxRecord } from '../../bridge/operations/mailboxes.ts';
 import { call } from '../kit/call.ts';
-import type { MailboxRecord } from '../kit/neighbours.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
 import { followFetches } from './fetching/get-mail.ts';
 import { keepPlace } from './list/draw.ts';

@@ -1,6 +1,6 @@
 import type { AboutInfo, UpdateStatus } from '../../bridge/operations/app.ts';
 import { call } from '../kit/call.ts';
-import { $, make } from '../kit/elements.ts';
+import { $, make, onPress } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { sayShort } from '../kit/notices.ts';
 import { readPref } from '../kit/preferences.ts';
@@ -135,7 +135,7 @@ function paintReports(count: number): void {
   $('set-discard', HTMLButtonElement).disabled = count === 0;
 }
 
-$('set-discard').addEventListener('click', async () => {
+onPress($('set-discard'), async () => {
   const isGone = await vtr.discardReports().catch(() => false);
   if (isGone) return paintReports(0);
   sayShort(

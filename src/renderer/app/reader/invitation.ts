@@ -73,7 +73,7 @@ function inviteCard(meeting: MessageInvitation, answered: ReadMessage | null): H
 function diaryRow(label: string, press: () => Promise<string | null>): HTMLElement {
   const button = textButton(label);
   const row = make('div', 'button-row', button);
-  button.addEventListener('click', async () => {
+  onPress(button, async () => {
     button.disabled = true;
     const said = await press();
     if (said === null) {

@@ -1,5 +1,5 @@
 import type { LinkCheck } from '../../../bridge/operations/reading.ts';
-import { icon, make, textButton } from '../../kit/elements.ts';
+import { icon, make, onPress, textButton } from '../../kit/elements.ts';
 import { openOutside } from './mail-link.ts';
 
 /** Each time. A message can hold tens of thousands, and would keep the window busy with them for minutes. */
@@ -19,7 +19,7 @@ function addRows(rows: HTMLElement, links: LinkCheck[]): void {
   const others = links.slice(SHOWN_AT_ONCE);
   if (others.length === 0) return;
   const more = textButton(`and ${others.length} more`, 'link-btn');
-  more.addEventListener('click', () => {
+  onPress(more, () => {
     more.remove();
     addRows(rows, others);
   });
@@ -29,7 +29,7 @@ function addRows(rows: HTMLElement, links: LinkCheck[]): void {
 function linkRow({ url, host, safe, warnings }: LinkCheck): HTMLElement {
   const button = textButton(host || url, 'link-btn');
   button.title = url;
-  button.addEventListener('click', () => void openOutside(url));
+  onPress(button, () => void openOutside(url));
   const lines = warnings.map(({ message }) => make('p', 'link-warning', icon('warning'), make('span', '', message)));
   return make('div', safe ? 'link-row' : 'link-row flagged', button, ...lines);
 }

@@ -15,7 +15,8 @@ export function mailLink(address: string): HTMLAnchorElement {
   link.draggable = false;
   link.addEventListener('click', (event) => {
     event.preventDefault();
-    void openOutside(address);
+    // Many press a link twice.
+    if (event.detail < 2) void openOutside(address);
   });
   // The middle button would open a window on the page itself.
   link.addEventListener('auxclick', (event) => {

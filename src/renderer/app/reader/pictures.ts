@@ -1,7 +1,7 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
 import type { RichBody } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
-import { icon, make, textButton } from '../../kit/elements.ts';
+import { icon, make, onPress, textButton } from '../../kit/elements.ts';
 import { counted } from '../../kit/words.ts';
 import { arrivesLater } from './arrivals.ts';
 import type { ReadMessage } from './read-message.ts';
@@ -47,7 +47,7 @@ export function imageBar({ imageCount }: RichBody, message: ReadMessage): HTMLEl
   const words = make('span', '', `${held} not loaded. Loading them tells the sender you opened this message.`);
   const button = textButton('Show images');
   const bar = make('div', 'img-bar', words, button);
-  button.addEventListener('click', async () => {
+  onPress(button, async () => {
     button.disabled = true;
     button.textContent = 'Loading…';
     const failures = await loadPictures(bar, message);

@@ -1,6 +1,6 @@
 import type { OpenedMessage } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
-import { $, make, textButton } from '../../kit/elements.ts';
+import { $, make, onPress, textButton } from '../../kit/elements.ts';
 import { neighbours } from '../../kit/neighbours.ts';
 import { counted, displayName } from '../../kit/words.ts';
 import { adoptMailbox } from '../composer/mailbox-in-hand.ts';
@@ -152,7 +152,7 @@ function foldedBar(folded: ReadMessage[]): HTMLElement {
   );
   bar.type = 'button';
   bar.dataset.action = 'expand-thread';
-  bar.addEventListener('click', async () => {
+  onPress(bar, async () => {
     const hadFocus = document.activeElement === bar;
     bar.disabled = true;
     const blocks: HTMLElement[] = [];

@@ -1,6 +1,6 @@
 import type { WaysOut } from '../../../bridge/operations/reading.ts';
 import { call } from '../../kit/call.ts';
-import { $ } from '../../kit/elements.ts';
+import { $, onPress } from '../../kit/elements.ts';
 import { said } from '../../kit/notices.ts';
 import { displayName, justTheAddress } from '../../kit/words.ts';
 import { openComposer } from '../composer/composer.ts';
@@ -87,7 +87,7 @@ async function clearOutSender({ accountId, from }: ReadMessage): Promise<void> {
 }
 
 $('leave-cancel').addEventListener('click', closeLeave);
-$('leave-go').addEventListener('click', async () => {
+onPress($('leave-go'), async () => {
   // Forgotten before the first request, so that a second press sends nothing.
   const chosen = closeLeave();
   if (!chosen) return;

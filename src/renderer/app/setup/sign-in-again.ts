@@ -1,5 +1,5 @@
 import { call, codeOf, messageOf } from '../../kit/call.ts';
-import { $ } from '../../kit/elements.ts';
+import { $, onPress } from '../../kit/elements.ts';
 import { nothingWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { fetchTheRest, syncNow } from '../fetching/get-mail.ts';
@@ -59,7 +59,7 @@ async function itWorksAgain(id: number): Promise<void> {
   void syncNow();
 }
 
-$('mailbox-alert-fix').addEventListener('click', () => {
+onPress($('mailbox-alert-fix'), () => {
   const { account, email, signin } = $('mailbox-alert').dataset;
   const id = Number(account);
   if (signin === 'google' || signin === 'microsoft') void signInAgainFromBanner(id, signin);
@@ -71,4 +71,4 @@ $('mailbox-alert-form').addEventListener('submit', (event) => {
   void savePassword();
 });
 
-$('mailbox-alert-cancel').addEventListener('click', closeThePasswordBox);
+onPress($('mailbox-alert-cancel'), closeThePasswordBox);

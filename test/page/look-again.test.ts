@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LivePage } from '../support/page.ts';
+import { until } from '../support/program.ts';
+
+const inHand = (live: LivePage) =>
+  live.run(({ $, picked, bulkDeleteArmed }) => ({
+    open: document.querySelector('.msg.open .msg-subj')?.textContent,
+    selected: String(getSelection()),
+    picked: [...picked],
+    menu: document.activeElement?.matches('#reader .more-item'),
+    waitsForSecondPress: bulkDeleteArmed.armedFor !== null,
+    typed: $('mailbox-alert-pass', HTMLInputElement).value,
+  }));
+
+test('what is done in another window shows at once, and disturbs nobody', async () => {
+  await using live = await LivePage.withMail();
+  await live.read('First sketches for the new brochure');
+  const elsewhere = await live.run(async ({ items, call }) => {
+    const [, , , row] = items;
+    await call(vtr.openMessageWindow(1, row?.threadId ?? '', ''));
+    return row?.subject ?? '';
+  });
+  const there = (code: string) =>
+    live.program.run(({ frame }, text) => [...frame.messageWindows][0]?.webContents.executeJavaScript(text), code);
+  await until(() => there("document.querySelector('#reader [data-action=done]') !== null"), 'the other window');
+  await live.run(({ $ }) => {
+    document.querySelector<HTMLElement>('.msg .msg-pick')?.click();
+    document.querySelector<HTMLElement>('[data-bulk="delete"]')?.click();
+    $('mailbox-alert-pass', HTMLInputElement).value = 'half a pass';
+    getSelection()?.selectAllChildren(document.querySelector('#reader .read-body') ?? document.body);
+    document.querySelector<HTMLElement>('#reader [data-action="more"]')?.click();
+  });
+  await live.until(() => document.activeElement?.matches('#reader .more-item'));
+  const before = await inHand(live);
+  assert.ok(before.selected.includes('three directions') && before.waitsForSecondPress && before.picked.length === 1);
+
+  await there("document.querySelector('#reader [data-action=done]').click()");
+  await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), elsewhere);
+  assert.deepEqual(await inHand(live), before);
+});
+
+test('what was put away comes back at its time, and a renamed folder stays in hand, while nobody presses anything', async () => {
+  await using live = await LivePage.withMail();
+  const [subject, count] = await live.run(async ({ items, call, refreshList }) => {
+    const before = [items[0]?.subject ?? '', items.length] as const;
+    await call(vtr.snooze(1, items[0]?.threadId ?? '', Date.now() + 1500));
+    await refreshList();
+    return before;
+  });
+  await live.until(({ items }, less) => items.length === less, count - 1);
+  await live.until(({ items }, back) => items[0]?.subject === back, subject);
+
+  await live.click('[data-folder="Clients"]');
+  await live.until(({ items, folder }) => folder === 'Clients' && items.length > 0);
+  const rows = await live.run(({ items }) => items.map((row) => row.subject));
+  live.imap.folder('Clients').path = 'Customers';
+  await live.program.run(({ frame }) => frame.mailbox?.sync(1, { deep: true }).then(() => {}));
+  await live.run(({ call }) => call(vtr.markFolderRead(1, 'Trash')).then(() => {}));
+  await live.until(({ folder }) => folder === 'Customers');
+  await live.until(({ items }, same) => JSON.stringify(items.map((row) => row.subject)) === same, JSON.stringify(rows));
+  assert.match(await live.run(({ $ }) => $('view-title').textContent), /Customers$/);
+});
