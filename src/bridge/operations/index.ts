@@ -112,6 +112,7 @@ export const SHOWS_EVERYWHERE = [
   'syncNow',
   'syncDeep',
   'syncAfterMove',
+  'syncAfterMove',
   'fetchOlder',
   'searchServer',
   'closeDraft',
