@@ -43,7 +43,7 @@ export function listenForPushes(started: Promise<void>): void {
   vtr.onFolderLost((folder) =>
     wentWrong(
       `The folder ${folderPath(folder)} is no longer on your mail server.`,
-      'What was fetched of it stays on this computer. If it has another name now, choose that one in Settings, under Folders.',
+      'If it has another name now, choose that one in Settings, under Folders. What was fetched stays on this computer.',
     ),
   );
   vtr.onFetchTrouble(fetchingStopped);
