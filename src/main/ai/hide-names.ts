@@ -189,10 +189,10 @@ class KnownWords {
   /** Finds those that may stand in this text. Null: none can. */
   patternFor(text: string): RegExp | null {
     const there = new Set(this.#wordsOf(text));
-    // Looking through the text for every name takes long, and most have no such pair of letters in it.
-    const pairs = new Set(text.split('').map((letter, at) => letter + text.charAt(at + 1)));
+    // Looking through the text for every name takes long, and of most it lacks the first or the last three letters.
+    const runs = new Set([1, 2, 3].flatMap((length) => text.split('').map((_, at) => text.slice(at, at + length))));
     const isInside = (word: string): boolean =>
-      (word.length < 2 || pairs.has(word.slice(0, 2))) && INSIDE_WORDS.test(word) && text.includes(word);
+      runs.has(word.slice(0, 3)) && runs.has(word.slice(-3)) && INSIDE_WORDS.test(word) && text.includes(word);
     const names = this.#known
       .filter(({ words }) => words.every((word) => there.has(word) || isInside(word)))
       .map((name) => nameAsWritten(name.text));

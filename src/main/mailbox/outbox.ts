@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { codeOf, type OutboxInvite } from '@veltrane/desktop-core';
+import { codeOf } from '@veltrane/desktop-core';
 import type { FlushSummary, Retried } from '../../bridge/operations/sending.ts';
 import { OutboxRunner, type RecoverySummary, type SendRunSummary } from '../../send/outbox.ts';
 import { guessSmtp, SmtpClient, SmtpError } from '../../send/smtp.ts';
@@ -138,29 +138,25 @@ export function cancelSend(
 function takeOut(mailbox: Mailbox, id: number, remove: () => boolean): boolean {
   const invite = mailbox.store.inviteFor(id);
   const removed = remove();
-  if (removed) tellCalendar(mailbox, 'put back what an invitation had claimed', invite, mailbox.onAbandoned);
+  try {
+    if (removed && invite) mailbox.onAbandoned?.(invite);
+  } catch (failure) {
+    mailbox.log(`could not put back what an invitation had claimed: ${messageOf(failure)}`);
+  }
   return removed;
 }
 
-function tellCalendar(
-  mailbox: Mailbox,
-  deed: string,
-  invite: OutboxInvite | null,
-  hook: ((invite: OutboxInvite) => void) | null,
-): void {
-  try {
-    if (invite) hook?.(invite);
-  } catch (failure) {
-    mailbox.log(`could not ${deed}: ${messageOf(failure)}`);
-  }
-}
-
 export async function retrySend(mailbox: Mailbox, accountId: number, id: number): Promise<Retried> {
-  const invite = mailbox.store.inviteFor(id);
-  if (!mailbox.store.retrySend({ accountId, id })) {
+  const queued = mailbox.store.atomic(() => {
+    if (!mailbox.store.retrySend({ accountId, id })) return false;
+    // With it, or not at all: guests who do not count as told are invited twice.
+    const invite = mailbox.store.inviteFor(id);
+    if (invite) mailbox.onResent?.(invite);
+    return true;
+  });
+  if (!queued) {
     return { queued: false, reason: 'That message is not one we gave up on, so there is nothing to try again.' };
   }
-  tellCalendar(mailbox, 'restore what a retried invitation had claimed', invite, mailbox.onResent);
   // It stays queued whatever becomes of this flush.
   const flushed = await flushNow(mailbox, accountId);
   return { queued: true, sent: flushed && 'sent' in flushed ? flushed.sent : 0 };

@@ -57,25 +57,24 @@ test('a message sent while the clock was ahead does not wait for that time to co
   assert.deepEqual(claimed, [usual, refused, undefined]);
 });
 
-test('a sent message leaves the outbox a month after, unless it has the only copy or tells whom a meeting was told to', (t) => {
+test('a sent message leaves the outbox a month after, unless it has the only copy', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2026, 5, 1) });
   const { store } = new TemporaryStore(t);
-  const invite = { eventId: 1, sequence: 0, when: null, rescheduled: false, undo: { invited: null, when: null } };
   const key = { accountId: 1, folder: 'Sent', uidvalidity: 1 };
-  for (const [uid, messageId] of ['<held@x>', '<invitation@x>', '<only copy@x>'].entries()) {
-    const id = queue(store, { messageId, ...(uid === 1 && { invite: invite as never }) });
+  for (const [uid, messageId] of ['<held@x>', '<only copy@x>'].entries()) {
+    const id = queue(store, { messageId });
     store.markSent({ id });
     store.noteFiled({ id, folder: 'Sent' });
-    if (uid < 2)
+    if (uid === 0)
       store.putMessage({ ...key, uid, messageId, blobHash: store.putBlob(Buffer.from('x')), bodyComplete: true });
   }
   const listed = () => {
     store.emptySent({ accountId: 1 });
     return store.outbox({ accountId: 1 }).map((row) => row.message_id);
   };
-  assert.equal(listed().length, 3);
+  assert.equal(listed().length, 2);
   t.mock.timers.setTime(Date.UTC(2026, 6, 2));
-  assert.deepEqual(listed(), ['<invitation@x>', '<only copy@x>']);
+  assert.deepEqual(listed(), ['<only copy@x>']);
 });
 
 test('each answer of the person counts in one state only, and only for its own mailbox', (t) => {

@@ -484,7 +484,7 @@ const FILES_MISSED = 'ALTER TABLE draft_attachments ADD COLUMN is_missing INTEGE
 
 /**
  * Every invitation to a meeting, oldest first: whom it went to, and from which address of which mailbox. It stands with the
- * meeting, since the outbox forgets what a removed mailbox has sent.
+ * meeting, since the outbox forgets what a removed mailbox has sent. The envelopes there are emptied after a while.
  */
 const SENT_INVITATIONS = `
   ALTER TABLE events ADD COLUMN invitations TEXT NOT NULL DEFAULT '[]';
@@ -492,7 +492,7 @@ const SENT_INVITATIONS = `
     SELECT json_group_array(json_object(
       'sequence', json_extract(o.invite, '$.sequence'), 'accountId', o.account_id,
       'from', COALESCE(events.organiser, (SELECT email FROM accounts WHERE id = o.account_id)),
-      'to', json(o.envelope), 'withdrawn', json(CASE o.state WHEN 'failed' THEN 'true' ELSE 'false' END)))
+      'to', json('[' || replace(json_quote(o.to_addrs), ', ', '","') || ']'), 'withdrawn', json(CASE o.state WHEN 'failed' THEN 'true' ELSE 'false' END)))
     FROM (SELECT * FROM outbox WHERE invite IS NOT NULL ORDER BY id) o
     WHERE json_extract(o.invite, '$.eventId') = events.id
   ) WHERE invited_sequence IS NOT NULL;

@@ -68,8 +68,7 @@ const SENT_LISTED_MS = 30 * DAY_MS;
 
 /**
  * Empties entries of their bytes and their envelope, with the blind recipients in it, once the copy in Sent is held here
- * whole. Until then the outbox has the only one. Emptied ones go after a month, but for invitations, which tell whom a
- * meeting was told to: every look at the outbox reads them all.
+ * whole. Until then the outbox has the only one. Emptied ones go after a month: every look at the outbox reads them all.
  */
 export function emptySent(store: Store, a: { accountId: number }): void {
   store.atomic(() => {
@@ -83,7 +82,7 @@ export function emptySent(store: Store, a: { accountId: number }): void {
     store
       .sql(`
         DELETE FROM outbox
-        WHERE account_id = ? AND state = 'sent' AND send_after < ? AND last_error IS NULL AND invite IS NULL
+        WHERE account_id = ? AND state = 'sent' AND send_after < ? AND last_error IS NULL
           AND NOT EXISTS (SELECT 1 FROM sent_copies WHERE outbox_id = outbox.id)
           AND NOT EXISTS (SELECT 1 FROM drafts WHERE outbox_id = outbox.id)`)
       .run(a.accountId, Date.now() - SENT_LISTED_MS);
