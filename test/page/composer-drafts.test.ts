@@ -180,6 +180,13 @@ test('a draft names the files that are too large to be kept with it, until the p
     String(frame.store?.sql('SELECT raw FROM outbox').pluck().get()).match(/filename=[\w.]+/g),
   );
   assert.deepEqual(sent, ['filename=small.pdf', 'filename=a.mov', 'filename=b.mov']);
+
+  // Its address was mistyped. Whoever throws the message away may want to mend it.
+  await live.program.run(({ frame }) => void frame.store?.db.exec("UPDATE outbox SET state = 'failed'"));
+  await live.run(({ VtrMail }) => VtrMail.refreshOutbox());
+  await live.click('#outbox-line > button:last-of-type');
+  await live.until(({ $ }) => $('sync-line').textContent === 'It will not be sent. It is in Drafts.');
+  await live.until(({ $ }) => $('n-drafts').textContent === '1');
 });
 
 test('on leaving a mailbox it is said what became of the message there', async () => {

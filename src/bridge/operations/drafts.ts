@@ -127,8 +127,9 @@ export interface DraftOperations {
   ): DraftBinding;
   saveDraft(accountId: number, snapshot: DraftSnapshot, token: string | null): DraftSaveAnswer;
   /**
-   * Answers the draft that stays, if anything was ever written, and the files that it could not keep. Words that cannot
-   * be written are held and tried again, unless they are thrown away.
+   * Answers the draft that stays, if there is one, and the files that it could not keep; without these, another composer
+   * had taken over, and the draft is as it was. Words that cannot be written are held and tried again, unless they are
+   * thrown away.
    */
   closeDraft(token: string | null, isThrownAway?: boolean): { id: number | null; missing?: string[] };
   drafts(accountId: number): DraftListRow[];

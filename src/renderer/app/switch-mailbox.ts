@@ -35,10 +35,10 @@ function leaveComposer(next: number): void {
   if (!writing || writing.account === next) return;
   const where = addressOfMailbox(writing.account) || 'the other mailbox';
   const { autosave } = writing;
-  const { isWritten, isStuck, row } = autosave;
+  const { isWritten, isStuck } = autosave;
   const say = (isKept: boolean): void => {
     if (isWritten && isKept) said(`Your unfinished message was kept in ${where}’s Drafts.`);
-    else if (row === null) said('The composer was closed — it belonged to the other mailbox.');
+    else if (autosave.row === null) said('The composer was closed — it belonged to the other mailbox.');
     else {
       const why = 'the saving had stopped working, so the newest part of it is not in there.';
       const saying = `${where}’s Drafts has this message as it stood when it was last saved — ${why}`;

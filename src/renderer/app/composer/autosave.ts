@@ -199,11 +199,8 @@ export class Autosave {
     if (this.#unsaved) this.touch();
   }
 
-  /**
-   * Hands over the last words and lets go of the draft. Answers its row, if there is one, and the files that are not in
-   * it. Can be tried again.
-   */
-  close(): Promise<{ row: number | null; missing: string[] }> {
+  /** Hands over the last words and lets go of the draft. Answers the files that are not in it. Can be tried again. */
+  close(): Promise<string[]> {
     const isSaved = !this.#unsaved && !this.#saving;
     this.freeze();
     this.#closed = true;
@@ -217,18 +214,18 @@ export class Autosave {
         // The main process has them now. Handed over once more, they would become a second draft.
         this.#unsaved = false;
       }
-      const { id, missing = [] } = await call(vtr.closeDraft(this.#token));
-      return { row: id ?? this.row, missing };
+      const { id, missing } = await call(vtr.closeDraft(this.#token));
+      if (missing) this.row = id;
+      return missing ?? [];
     });
   }
 
-  /** As `close`, but what cannot be written is given up. Answers the row that is left to be thrown away. */
-  async closeForgetting(): Promise<number | null> {
+  /** As `close`, but what cannot be written is given up. */
+  async closeForgetting(): Promise<void> {
     try {
-      return (await this.close()).row;
+      await this.close();
     } catch {
       await call(vtr.closeDraft(this.#token, true));
-      return this.row;
     }
   }
 

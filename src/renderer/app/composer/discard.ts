@@ -23,7 +23,8 @@ async function discardDraft(): Promise<void> {
   const closed = autosave.closeForgetting();
   hideComposer();
   try {
-    const row = await closed;
+    await closed;
+    const { row } = autosave;
     if (row !== null) {
       const { discarded, subject = '' } = await call(vtr.discardDraft(autosave.account, row));
       if (discarded) offerDraftBack(subject, autosave.account);

@@ -89,10 +89,7 @@ async function moveToMailbox(
 ): Promise<void> {
   const before = { account: of.account, aliasId: of.aliasId, signOff: of.signOff, autosave: of.autosave };
   const { isWritten } = before.autosave;
-  const left = before.autosave.close().then(
-    ({ row }) => row,
-    () => before.autosave.row,
-  );
+  const left = before.autosave.close().catch(() => {});
   const isSignedOff = swapSignOff(of, signOff);
   setSender(of, account, aliasId);
   const { isNew } = before.autosave;
@@ -103,7 +100,8 @@ async function moveToMailbox(
   );
   if (isWritten) of.autosave.touch();
   const isMoved = (await began) && (await of.autosave.settled());
-  const row = await left;
+  await left;
+  const { row } = before.autosave;
   if (isMoved) {
     if (row !== null) vtr.discardDraft(before.account, row, true).catch(() => {});
     if (of === writing) saySentFrom(address, isSignedOff);

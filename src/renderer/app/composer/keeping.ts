@@ -16,7 +16,7 @@ export async function keepInDrafts(
   keepWhatIsLeft();
   let missing: string[];
   try {
-    ({ missing } = await autosave.close());
+    missing = await autosave.close();
   } catch (failure) {
     unkept.add(autosave);
     wentWrong(failed, failure, keepWhatIsLeft);
@@ -25,7 +25,7 @@ export async function keepInDrafts(
   autosave.letGoOfFiles();
   if (missing.length > 0) said(`Kept in Drafts without ${namesOf(missing)}.`);
   await afterDraftChange();
-  return true;
+  return autosave.row !== null;
 }
 
 export function keepWhatIsLeft(): void {
