@@ -18,9 +18,13 @@ export function groupsToCarry(store: Store): CarriedGroup[] {
 /** Whoever is in a group here stays in it. One that was made here under the same name is the same group. */
 export function bringGroups(store: Store, bookId: number, groups: CarriedGroup[]): void {
   const idOf = store.sql('SELECT id FROM contacts WHERE book_id = ? AND uid = ?').pluck();
+  const here = store.contactGroups(bookId);
+  // Two groups of the file may share a name too, and never become one.
+  const taken = new Set(groups.map(({ uid }) => uid));
   for (const { uid, name, members } of groups) {
-    const here = store.contactGroups(bookId);
-    const held = here.find((group) => group.uid === uid) ?? here.find((group) => group.name === name);
+    const held =
+      here.find((group) => group.uid === uid) ?? here.find((group) => group.name === name && !taken.has(group.uid));
+    if (held) taken.add(held.uid);
     const brought = members.map((member) => idOf.get(bookId, member) as number | undefined);
     const memberIds = [...(held ? store.groupMembers(held.id).map(({ id }) => id) : []), ...brought];
     store.putContactGroup({

@@ -54,6 +54,8 @@ async function applyWhole(
   file: Fields,
   { mailbox, contacts, calendar, subscriptions }: SetupParts,
 ): Promise<SetupDone> {
+  // Should this end half-way, the next time brings all of it, whatever an earlier one did.
+  noteMissed(file, [], mailbox);
   const done: SetupDone = {
     ...NOTHING,
     settings: applyPreferences(fieldsOf(file.prefs), mailbox),

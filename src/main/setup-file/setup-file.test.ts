@@ -157,11 +157,12 @@ test('a set-up moves to a computer with one of its two mailboxes, and a second t
   );
 });
 
-/** Bob, Kim, their group, two events of which one never reminds, and something of the second mailbox. */
+/** Bob, Kim, their group and an empty one of the same name, two events of which one never reminds, and something of the second mailbox. */
 async function lifeOf(t: TestContext): Promise<string> {
   const old = computerWith(t, 'ann@x.example', 'work@x.example');
   const ids = ['Bob', 'Kim'].map((fullName) => old.contacts.save({ id: null, fullName, fields: [] }).id);
   old.contacts.saveGroup({ id: null, name: 'Choir', memberIds: ids });
+  old.contacts.saveGroup({ id: null, name: 'Choir', memberIds: [] });
   for (const summary of ['Regatta', 'Concert']) {
     old.calendar.saveEvent({
       id: null,
@@ -187,10 +188,10 @@ async function lifeOf(t: TestContext): Promise<string> {
 
 /** What of it is here, by name. */
 function hereOf({ contacts, calendar, mailbox }: SetupParts) {
-  const [group] = contacts.groups().groups;
+  const choirs = contacts.groups().groups.map(({ id }) => contacts.groupMembers(id).people.map(({ name }) => name));
   return {
     people: contacts.find('').people.map((person) => person.display_name),
-    choir: group && contacts.groupMembers(group.id).people.map(({ name }) => name),
+    choirs,
     events: calendar.search('re').events.map(({ summary }) => summary),
     rules: mailbox.rules().map(({ id }) => id),
     signatures: mailbox.list().map(({ id }) => mailbox.signature(id)),
@@ -205,7 +206,7 @@ test("brought back again for a mailbox that was added, a set-up undoes none of a
   await bring();
   const whole = {
     people: ['Bob', 'Kim'],
-    choir: ['Bob', 'Kim'],
+    choirs: [['Bob', 'Kim'], []],
     rules: ['everywhere'],
     signatures: ['Ann'],
     remind: '15',
@@ -224,7 +225,7 @@ test("brought back again for a mailbox that was added, a set-up undoes none of a
   next.mailbox.store.addAccount('Work@x.example');
   const done = await bring();
   assert.equal(saidAfter(done), 'Brought back settings for 1 mailbox, 1 rule.');
-  const changed = { people: ['Kim'], choir: ['Kim'], events: [], rules: ['of work'], remind: '5' };
+  const changed = { people: ['Kim'], choirs: [['Kim'], []], events: [], rules: ['of work'], remind: '5' };
   assert.deepEqual(hereOf(next), { ...changed, signatures: ['A.', 'Ann, at work'] });
 
   // Any other time somebody wants back what is gone.
@@ -241,6 +242,8 @@ test('a set-up that finds no room is not said to be here, and comes whole the ne
   const text = await lifeOf(t);
   const next = computerWith(t, 'ann@x.example');
   const { store } = next.calendar;
+  await applySetup(readSetup(text), next);
+  for (const { id } of next.calendar.search('re').events) next.calendar.removeEvent(id);
   const { importEvents } = store;
   store.importEvents = () =>
     Promise.reject(Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }));
@@ -248,7 +251,7 @@ test('a set-up that finds no room is not said to be here, and comes whole the ne
   assert.deepEqual(hereOf(next).people, ['Bob', 'Kim']);
   store.importEvents = importEvents;
   store.addAccount('work@x.example');
-  assert.equal((await applySetup(readSetup(text), next)).events, 2);
+  assert.equal((await applySetup(readSetup(text), next)).events, 1);
 });
 
 test('only a set-up of this version or an older one is read', () => {
