@@ -1,7 +1,6 @@
-import { codeOf, explainFileFault, Refusal } from '@veltrane/desktop-core';
+import { codeOf, explainFileFault, type Refusal } from '@veltrane/desktop-core';
 import type { ReplyEnvelope } from '../../bridge/operations/index.ts';
 import type { IpcMainInvokeEvent, WebContents } from '../../shell/index.ts';
-import { frame } from '../frame.ts';
 import { messageOf, tagged } from '../log.ts';
 import { storePath } from '../places.ts';
 
@@ -25,11 +24,9 @@ export const safely =
     }
   };
 
-const MENDED = new Refusal('MENDED', 'Part of your mail file was damaged and has been made anew. Try that again.');
-
 /** What a person is told of a full, damaged or failing disk; null for any other failure. */
 export function fileFault(failure: unknown): Refusal | null {
-  const fault = frame.store?.mend(failure) ? MENDED : explainFileFault(failure, storePath());
+  const fault = explainFileFault(failure, storePath());
   if (fault) tagged('files')(messageOf(failure));
   return fault;
 }

@@ -1,8 +1,7 @@
-import { call, messageOf } from '../kit/call.ts';
+import { call } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
 import { wentWrong } from '../kit/failure.ts';
 import { clampListWidth, vtrSayGrips } from '../kit/grips.ts';
-import { sayShort } from '../kit/notices.ts';
 import { readPref, savePref } from '../kit/preferences.ts';
 import { showUpdateLine } from '../kit/update-offer.ts';
 import { refreshDraftCount } from './composer/draft-count.ts';
@@ -52,10 +51,9 @@ export async function start(): Promise<void> {
       $('hello-go').focus();
     }
   } catch (failure) {
-    // A page must never look as though it were still starting.
-    $('setup').hidden = false;
-    sayShort($('setup-error'), `The app could not start properly: ${messageOf(failure)}`);
-    $('setup-error').hidden = false;
+    // Neither as though it were still starting nor like a first start: whoever has mailboxes would add them again.
+    $('mail').hidden = false;
+    wentWrong('The app could not start properly.', failure);
   } finally {
     hasStarted();
   }

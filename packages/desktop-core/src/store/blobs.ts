@@ -26,9 +26,8 @@ export function verifyBlob(store: Store, hash: Hash): { ok: true } | { ok: false
 }
 
 function readBlob(store: Store, hash: Hash): Buffer | 'missing' | 'corrupt' {
-  const read = () => store.sql('SELECT data FROM blobs WHERE hash = ?').pluck().get(hash);
   try {
-    const data = store.mending(read);
+    const data = store.sql('SELECT data FROM blobs WHERE hash = ?').pluck().get(hash);
     return data instanceof Buffer ? data : 'missing';
   } catch (failure) {
     // A damaged page costs the message that lies on it, and nothing else.

@@ -13,12 +13,10 @@ import * as drafts from './drafts.ts';
 import { type EventFile, type EventsImported, importEvents } from './event-files.ts';
 import { type FeedStored, type FetchedFeed, storeFeed } from './feeds.ts';
 import { markSomeRead, type Reached, type ReadPortion } from './folder-read.ts';
-import type { CourtCounts, DoneRow, FolderRow, ListAsk, ThreadRow, ThreadsAsk } from './lists.ts';
 import * as lists from './lists.ts';
 import type { FolderAsk } from './long-work.ts';
 import * as longWork from './long-work.ts';
 import { mend } from './mending.ts';
-import type { MessageRow } from './messages.ts';
 import * as messages from './messages.ts';
 import { openDatabase } from './open.ts';
 import * as outbox from './outbox.ts';
@@ -69,12 +67,6 @@ export class Store {
 
   constructor(path: string, options: StoreOptions = {}) {
     this.db = openDatabase(path);
-    try {
-      migrateStore(this.db);
-    } catch (failure) {
-      this.db.close();
-      throw failure;
-    }
     const { givesWay, onPortion } = options;
     const thread = new StoreThread(givesWay ? null : path, (...portion) => this.#upkeep.heard(...portion));
     this.#thread = thread;
@@ -82,6 +74,13 @@ export class Store {
     this.isAsked = () => givesWay !== undefined && isAsked(givesWay);
     this.#upkeep = new Upkeep(this, thread, onPortion);
     this.attachment = new ServiceAttachment(this, options.accountServices ?? []);
+    try {
+      this.#mending(() => migrateStore(this.db));
+      if (longWork.owed(this).length > 0) this.#upkeep.soon();
+    } catch (failure) {
+      this.db.close();
+      throw failure;
+    }
   }
 
   /** Prepares a statement once and keeps it. For texts written in the code, never for texts made from input. */
@@ -90,16 +89,18 @@ export class Store {
     // Another caller of the same text may have asked for bare values.
     if (held) return held.reader ? held.pluck(false).raw(false) : held;
     const statement = this.db.prepare(text);
-    if (!statement.readonly) this.#writeInTurn(statement);
+    this.#standAlone(statement);
     this.#statements.set(text, statement);
     return statement;
   }
 
-  /** Outside a transaction a statement is one of its own. */
-  #writeInTurn(statement: BetterSqlite3.Statement): void {
+  /** Outside a transaction a statement is one of its own, which waits for its turn to write and mends what it can. */
+  #standAlone(statement: BetterSqlite3.Statement): void {
     for (const way of ['run', 'get', 'all'] as const) {
-      const write = statement[way].bind(statement) as (...values: unknown[]) => never;
-      statement[way] = (...values) => (this.db.inTransaction ? write(...values) : this.#turn(() => write(...values)));
+      const plain = statement[way].bind(statement) as (...values: unknown[]) => never;
+      const needsNoTurn = () => statement.readonly || this.db.inTransaction;
+      statement[way] = (...values) =>
+        this.#mending(() => (needsNoTurn() ? plain(...values) : this.#turn(() => plain(...values))));
     }
   }
 
@@ -121,23 +122,23 @@ export class Store {
    */
   atomic<T>(fn: () => T): T {
     if (this.db.inTransaction) return fn();
-    const answer = this.mending(() => this.#turn(() => this.db.transaction(fn).immediate()));
+    const answer = this.#mending(() => this.#turn(() => this.db.transaction(fn).immediate()));
     this.#upkeep.soon();
     return answer;
   }
 
   /** Does this, and once more when the first time came upon damage that could be mended. */
-  mending<T>(work: () => T): T {
+  #mending<T>(work: () => T): T {
     try {
       return work();
     } catch (failure) {
-      if (this.db.inTransaction || !this.mend(failure)) throw failure;
+      if (this.db.inTransaction || !this.#mend(failure)) throw failure;
       return work();
     }
   }
 
   /** After a failure: whether it came from damage that is mended now, so that the same can be tried again. */
-  mend(failure: unknown): boolean {
+  #mend(failure: unknown): boolean {
     // Looking through the file takes a moment, and where nothing could be mended the next failure has the same cause.
     if (faultKind(failure) !== 'damaged' || performance.now() < this.#notAgainBefore) return false;
     let mended: string[] = [];
@@ -252,32 +253,20 @@ export class Store {
   indexMessage = of(this, searchIndex.indexMessage);
   unindexMessage = of(this, searchIndex.unindexMessage);
 
-  folders(a: { accountId: number }): FolderRow[] {
-    return this.mending(() => lists.folders(this, a));
-  }
-  threadCounts(a: ListAsk): CourtCounts {
-    return this.mending(() => lists.threadCounts(this, a));
-  }
-  snoozedCount(a: ListAsk): number {
-    return this.mending(() => lists.snoozedCount(this, a));
-  }
-  threads(a: ThreadsAsk): ThreadRow[] {
-    return this.mending(() => lists.threads(this, a));
-  }
+  folders = of(this, lists.folders);
+  threadCounts = of(this, lists.threadCounts);
+  snoozedCount = of(this, lists.snoozedCount);
+  threads = of(this, lists.threads);
   presentThread(a: { accountId: number; threadId: string }): string {
     return presentThread(this, a);
   }
   threadMessages = of(this, lists.threadMessages);
-  recentlyDone(a: { accountId: number }): DoneRow[] {
-    return this.mending(() => lists.recentlyDone(this, a));
-  }
+  recentlyDone = of(this, lists.recentlyDone);
   setDone = of(this, lists.setDone);
   setStarred = of(this, lists.setStarred);
   snooze = of(this, lists.snooze);
   nextDue = of(this, lists.nextDue);
-  search(a: { accountId: number; query: string; limit: number }): MessageRow[] {
-    return this.mending(() => search.search(this, a));
-  }
+  search = of(this, search.search);
 
   roomTaken(a: { biggest: number }): RoomTaken {
     return roomTaken(this, a);

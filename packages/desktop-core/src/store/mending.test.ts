@@ -78,3 +78,24 @@ test('whatever is worked out from the mail may be damaged: mail goes on arriving
     assert.doesNotMatch(text, /^(?!ok$|\*\*\* in database|Page \d+: never used)./m, tree);
   }
 });
+
+test('what tells how far a folder is fetched may be damaged: the next fetch finds out, and old mail stays old', (t) => {
+  t.mock.method(console, 'error', () => {});
+  const inbox = { accountId: 1, folder: 'INBOX', uidvalidity: 1 };
+  const all = { ...inbox, lo: 5, hi: 9 };
+  for (const tree of ['folders', 'synced_ranges', 'synced_ranges_folder', 'messages_absent', 'messages_incomplete']) {
+    const disk = new TemporaryStore(t);
+    disk.store.applyUidValidity(inbox);
+    disk.store.keepWindow({ ...inbox, lowest: 5, depth: 5 });
+    disk.store.markComplete(all);
+    ruin(disk.store, tree);
+
+    const store = disk.reopen();
+    assert.equal(store.applyUidValidity(inbox).reset, false, tree);
+    assert.deepEqual([store.setAside(inbox).count, store.incompleteMessages(inbox)], [0, []], tree);
+    assert.equal(store.lowestFetched(inbox), 5, tree);
+    assert.deepEqual(store.missingRanges(all), tree === 'synced_ranges' ? [{ lo: 5, hi: 9 }] : [], tree);
+    store.markComplete(all);
+    assert.deepEqual(store.missingRanges(all), [], tree);
+  }
+});

@@ -5,11 +5,26 @@ import type { LongWork } from './long-work.ts';
 
 /*
  * A damaged page makes every write that comes by it fail, and so ends fetching for good. What the lost page held can be
- * worked out again where it is an index, a list or a sum: it is made anew, empty, and filled from the stored mail.
+ * worked out again where it is an index, a list or a sum: it is made anew, empty, and filled from the stored mail. What
+ * tells how far folders are fetched is filled by the next fetch.
  */
 
-/** What is worked out from the stored mail, and the work that does it again. */
-const DERIVED: readonly { tables: readonly string[]; refilledBy: LongWork['kind'] & `refill-${string}` }[] = [
+/** Nothing of a folder counts as fetched, but what lies below its window still is old mail. */
+const WINDOWS_ALONE = `
+  INSERT INTO synced_ranges (account_id, folder, uidvalidity, lo, hi)
+    SELECT account_id, name, uidvalidity, lowest, lowest - 1 FROM folders WHERE lowest IS NOT NULL`;
+
+interface Derived {
+  tables: readonly string[];
+  beginsWith?: string;
+  /** Without one the next fetch does it. */
+  refilledBy?: LongWork['kind'] & `refill-${string}`;
+}
+
+/** What can be made anew, and how it is filled again. */
+const DERIVED: readonly Derived[] = [
+  { tables: ['folders'] },
+  { tables: ['synced_ranges'], beginsWith: WINDOWS_ALONE },
   { tables: ['conversations', 'tallies', 'unsettled', 'left_out'], refilledBy: 'refill-lists' },
   { tables: ['search_map', 'message_search'], refilledBy: 'refill-index' },
 ];
@@ -51,22 +66,24 @@ const schemaVersion = (db: BetterSqlite3.Database): number => Number(db.pragma('
 
 function makeAnew(store: Store, damaged: Damage[], settings: Settings): string[] {
   const { db } = store;
-  const mended = new Set<string>();
-  for (const { tables, refilledBy } of DERIVED) {
-    if (!damaged.some(({ table }) => tables.includes(table))) continue;
+  const mended: string[] = [];
+  for (const { tables, beginsWith, refilledBy } of DERIVED) {
+    if (!damaged.some(({ table, index }) => index === null && tables.includes(table))) continue;
     for (const table of tables) makeTableAnew(db, table, settings);
+    mended.push(...tables);
+    if (beginsWith) db.exec(beginsWith);
+    if (!refilledBy) continue;
     const { below, left } = db
       .prepare('SELECT COALESCE(MAX(rowid), 0) + 1 AS below, COUNT(*) AS left FROM messages NOT INDEXED')
       .get() as { below: number; left: number };
     store.owe({ kind: refilledBy, below, left });
-    mended.add(tables.join(', '));
   }
   for (const { table, index } of damaged) {
-    if (index === null || DERIVED.some(({ tables }) => tables.includes(table))) continue;
+    if (index === null || mended.includes(table)) continue;
     makeIndexAnew(db, table, index);
-    mended.add(index);
+    mended.push(index);
   }
-  return [...mended];
+  return mended;
 }
 
 function findDamage(db: BetterSqlite3.Database): Damage[] {

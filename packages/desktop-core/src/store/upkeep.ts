@@ -41,7 +41,6 @@ export class Upkeep {
     this.#store = store;
     this.#thread = thread;
     this.#onPortion = onPortion;
-    if (owed(store).length > 0) this.soon();
   }
 
   /** Work that failed is tried again by itself, or at once when somebody waits for it. */
@@ -59,8 +58,7 @@ export class Upkeep {
         else more = this.#store.db.open && (await this.#next());
       } catch (failure) {
         // Nothing is lost by it, and the next write tries again.
-        if (this.#store.mend(failure)) more = true;
-        else console.error('[store] upkeep failed:', messageOf(failure));
+        console.error('[store] upkeep failed:', messageOf(failure));
       }
       this.#planned = false;
       if (more) this.soon();
@@ -104,7 +102,6 @@ export class Upkeep {
       this.heard(accountId, null);
     } catch (failure) {
       if (!this.#store.db.open) return false;
-      if (this.#store.mend(failure)) return true;
       console.error(`[store] could not ${next.work.kind}:`, messageOf(failure));
       this.#failed.add(accountId);
       this.heard(accountId, failure instanceof Error ? failure : new Error(messageOf(failure)));
