@@ -106,6 +106,42 @@ test('a Done conversation stays Done when its new folder is fetched before the m
   assert.equal(mailbox.store.threadMessages(conversation)[0]?.folder, 'Sent');
 });
 
+test('what is done with a conversation while a rule still moves it counts, here and on the server', async (t) => {
+  const { mailbox, imap, deliver, fetch, subjectsAt } = await setUp(t);
+  const moveMeanwhile = async (deed: () => Promise<unknown>) => {
+    imap.commands.length = 0;
+    imap.when(/^UID MOVE/, { delayMs: 100 }, 1);
+    const moving = mailbox.moveThread(1, CONVERSATION, 'Archive', { byRule: true });
+    await imap.asked(/^UID MOVE/);
+    await Promise.all([moving, deed()]);
+    await fetch();
+  };
+  deliver();
+  await fetch();
+  await moveMeanwhile(() => {
+    mailbox.setDone(1, CONVERSATION);
+    return Promise.all([mailbox.setStarred(1, CONVERSATION), mailbox.markThreadRead(1, CONVERSATION)]);
+  });
+  assert.deepEqual(
+    [subjectsAt('Archive'), [...(imap.folder('Archive').messages[0]?.flags ?? [])]],
+    [[1], ['\\Flagged', '\\Seen']],
+  );
+  const [held] = mailbox.store.threadMessages({ accountId: 1, threadId: CONVERSATION });
+  assert.ok(held?.starred && held.done_at !== null && held.flags.includes('Seen'));
+
+  deliver();
+  await fetch();
+  await moveMeanwhile(() => mailbox.deleteThread(1, CONVERSATION));
+  assert.deepEqual([subjectsAt('Papierkorb'), subjectsAt('Archive')], [[1, 2], []]);
+
+  await mailbox.moveThread(1, CONVERSATION, 'INBOX');
+  await fetch();
+  const byPerson = mailbox.deleteThread(1, CONVERSATION);
+  await mailbox.moveThread(1, CONVERSATION, 'Archive', { byRule: true });
+  await byPerson;
+  assert.deepEqual([subjectsAt('Papierkorb'), subjectsAt('Archive')], [[1, 2], []]);
+});
+
 test("a colleague's copy stays in the colleague's folder, unless it is the only one", async (t) => {
   const { mailbox, imap, deliver, fetch, held } = await setUp(t);
   imap.addFolder('user/bob');

@@ -47,12 +47,13 @@ export async function moveMessages(
   target: string,
 ): Promise<number> {
   let count = 0;
-  for (const message of toMove(mailbox, messages, target)) {
+  const now = messages.map((message) => ({ ...message, ...movedTo(mailbox, message) }));
+  for (const message of toMove(mailbox, now, target)) {
     const key = keyOf(message);
     // Before the move: a fetch may meet the message in its new folder before this hears that it is there. Without its
     // marks it would be new mail, and rules would move it again.
     const takeBack = mailbox.store.noteMoved(key);
-    const { moved } = await client
+    const { moved, ...place } = await client
       .moveMessage(key.folder, key.uid, target, { uidvalidity: key.uidvalidity })
       .catch((failure) => {
         takeBack();
@@ -60,8 +61,21 @@ export async function moveMessages(
       });
     if (moved) {
       count += 1;
-      mailbox.store.atomic(() => dropLocal(mailbox, key.accountId, key));
+      mailbox.store.atomic(() => {
+        if (takeBack()) {
+          // As they are by now: the server took its time.
+          mailbox.store.noteMoved(key);
+          dropLocal(mailbox, key.accountId, key);
+        } else {
+          // A fetch was faster. What is there has the marks of a moment ago.
+          mailbox.store.noteMissing(key);
+        }
+      });
       noteMovedInto(mailbox, key.accountId, target);
+      if (place.uid !== null && place.uidvalidity !== null) {
+        const { uid, uidvalidity } = place;
+        mailbox.deeds.of(key.accountId).noteMoved(key, { folder: target, uid, uidvalidity });
+      }
     } else {
       takeBack();
       mailbox.store.noteMissing(key);
@@ -69,6 +83,9 @@ export async function moveMessages(
   }
   return count;
 }
+
+const movedTo = (mailbox: Mailbox, message: Row): MessageRef | null =>
+  mailbox.deeds.of(message.account_id).movedTo(message);
 
 /** What lies in other people's folders stays there, unless nobody wrote to the person as well. */
 function toMove(mailbox: Mailbox, messages: MessageBrief[], target: string): MessageBrief[] {
@@ -116,9 +133,11 @@ export async function moveThread(
   const wanted = byRule ? whole.filter((message) => !liesAside(message.folder)) : whole;
   const messages = onServer(wanted, 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
-  const moved = await asDeed(mailbox, { accountId, pressedAt }, (client) =>
-    moveMessages(mailbox, client, messages, folder),
-  );
+  const moved = await asDeed(mailbox, { accountId, pressedAt }, (client) => {
+    // Nor does a rule take back what the person did while it waited.
+    const still = byRule ? messages.filter((message) => !movedTo(mailbox, message)) : messages;
+    return moveMessages(mailbox, client, still, folder);
+  });
   mailbox.store.forgetRuleActions({ accountId, threadId });
   return { moved, folder };
 }
@@ -262,12 +281,15 @@ async function flagOnServer(
   if (there.length === 0) return true;
   return tellServer(mailbox, { accountId, pressedAt }, deed, async (client) => {
     for (const message of there) {
-      const { folder, uid, uidvalidity } = message;
-      const now = mailbox.store.getMessage(keyOf(message));
+      const moved = movedTo(mailbox, message);
+      const { folder, uid, uidvalidity } = moved ?? message;
+      const key = { accountId, folder, uid, uidvalidity };
+      const now = mailbox.store.getMessage(key);
       const isOn = flag === SEEN ? isSeen(parseFlags(now?.flags)) : now?.starred === 1;
-      if (!now || isOn !== on) continue;
+      // Where it was moved to it may not have been fetched yet.
+      if (now ? isOn !== on : !moved) continue;
       await client.setFlag(folder, uid, flag, on, { uidvalidity });
-      mailbox.store.noteServerFlag(keyOf(message), flag, on);
+      mailbox.store.noteServerFlag(key, flag, on);
     }
   });
 }

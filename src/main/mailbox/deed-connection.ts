@@ -1,3 +1,4 @@
+import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { messageOf } from '../log.ts';
 import { openImap } from './connect.ts';
@@ -33,6 +34,8 @@ class Deeds {
   /** Counts how often every connection so far became useless. */
   #ended = 0;
   #silence: { at: number; failure: unknown } | null = null;
+  /** Where deeds took messages that those behind them in the line look for at their old places. */
+  readonly #moved = new Map<string, MessageRef>();
   readonly #mailbox: Mailbox;
   readonly #accountId: number;
 
@@ -43,8 +46,22 @@ class Deeds {
 
   run<Answer>(work: Work<Answer>, pressedAt: number): Promise<Answer> {
     const turn = this.#last.then(() => this.#do(work, pressedAt));
-    this.#last = turn.catch(() => {});
+    const last = turn
+      .catch(() => {})
+      .then(() => {
+        if (this.#last === last) this.#moved.clear();
+      });
+    this.#last = last;
     return turn;
+  }
+
+  noteMoved(from: MessageRef, to: MessageRef): void {
+    this.#moved.set(placeOf(from), to);
+  }
+
+  /** Null for a message that no deed has moved since the one under way was asked for. */
+  movedTo(from: MessageRef): MessageRef | null {
+    return this.#moved.get(placeOf(from)) ?? null;
   }
 
   /** Nobody waits for the goodbye. A deed that is under way is still done. */
@@ -113,6 +130,8 @@ class Deeds {
     return null;
   }
 }
+
+const placeOf = ({ folder, uidvalidity, uid }: MessageRef): string => [uidvalidity, uid, folder].join('/');
 
 /** The line of deeds of every mailbox, and the connection that each keeps for a moment. */
 export class DeedConnections {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { servedMailbox } from '../../../test/support/mailbox.ts';
+import { fetchSent } from './sent.ts';
 
 const mail = (name: string, more = '') =>
   `From: bob@example.net\r\nTo: ann@example.org\r\nSubject: ${name}\r\nMessage-ID: <${name}@example.net>\r\n${more}\r\nwords`;
@@ -114,6 +115,7 @@ test('what a rule files or a person moves is found again when the fetch answers,
   const running = mailbox.sync(1, { deep: true });
   await imap.asked(/^UID FETCH 1:1 /);
   await mailbox.moveThread(1, '<m1@example.net>', 'Work');
+  fetchSent(mailbox, 1, { folder: 'Last', messageIds: [] });
   const asked = [mailbox.syncAfterMove(1), mailbox.syncAfterMove(1)];
   assert.deepEqual(await mailbox.sync(1), BUSY);
   const [one, other] = await Promise.all(asked);

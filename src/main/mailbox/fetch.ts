@@ -46,6 +46,10 @@ export async function sync(mailbox: Mailbox, accountId: number, options: FetchOp
   if (mailbox.syncing.has(accountId)) {
     return { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0 };
   }
+  return syncWhenFree(mailbox, accountId, options);
+}
+
+async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<Fetched> {
   const fetched = await fetchOnce(mailbox, accountId, options);
   const { complete, window, older, refillLeft, refillGivenUp } = fetched;
   const inWindow = { fetched: fetched.fetched, complete, window, older, refillLeft, refillGivenUp };
@@ -71,17 +75,13 @@ export async function sync(mailbox: Mailbox, accountId: number, options: FetchOp
  * by there already. Several that wait are one.
  */
 export function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<SyncOutcome> {
-  return mailbox.syncsAfterMove.run(accountId, async () => {
-    await onceFree(mailbox, accountId);
-    return sync(mailbox, accountId, {});
-  });
+  return mailbox.syncsAfterMove.run(accountId, () => syncWhenFree(mailbox, accountId, {}));
 }
 
 /** Fetches what was moved since its new folder was last fetched, and nothing else. */
 function fetchMoved(mailbox: Mailbox, accountId: number): Promise<void> {
   return mailbox.fetchesOfMoved.run(accountId, async () => {
     for (;;) {
-      await onceFree(mailbox, accountId);
       const folders = takeMovedInto(mailbox, accountId);
       if (folders.length === 0) return;
       await withOnlyConnection(mailbox, accountId, async (client) => {
@@ -143,17 +143,14 @@ async function fetchOnce(
   }
 }
 
-/** Two connections at once make some providers lock an account. */
-export async function onceFree({ syncing }: Mailbox, accountId: number): Promise<void> {
-  while (syncing.has(accountId)) await syncing.get(accountId);
-}
-
-/** The caller has just seen that the mailbox is free. */
+/** Waits until the mailbox is free: two connections at once make some providers lock an account. */
 export async function withOnlyConnection<Answer>(
   mailbox: Mailbox,
   accountId: number,
   work: (client: ImapSession) => Promise<Answer>,
 ): Promise<Answer> {
+  // Looked at again after each wait: several may have waited for the same fetch.
+  while (mailbox.syncing.has(accountId)) await mailbox.syncing.get(accountId);
   const { promise: free, resolve: release } = Promise.withResolvers<void>();
   mailbox.syncing.set(accountId, free);
   let client: ImapSession | undefined;

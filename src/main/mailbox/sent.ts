@@ -1,7 +1,7 @@
 import type { Filed } from '../../send/sent-copies.ts';
 import { SyncEngine } from '../../sync/engine.ts';
 import { messageOf } from '../log.ts';
-import { fetchDepth, onceFree, withOnlyConnection } from './fetch.ts';
+import { fetchDepth, withOnlyConnection } from './fetch.ts';
 import { syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 
@@ -14,7 +14,6 @@ export function fetchSent(mailbox: Mailbox, accountId: number, filed: Filed): vo
 }
 
 async function fetchCopies(mailbox: Mailbox, accountId: number, { folder, messageIds }: Filed): Promise<void> {
-  await onceFree(mailbox, accountId);
   await withOnlyConnection(mailbox, accountId, async (client) => {
     const { store, log } = mailbox;
     const engine = new SyncEngine({ store, client, accountId, log });

@@ -193,16 +193,18 @@ export function setFlags(store: Store, m: MessageKey & { flags: string[] }): voi
     .run(JSON.stringify(m.flags), m.accountId, m.folder, m.uidvalidity, m.uid);
 }
 
-export function noteMoved(store: Store, key: MessageKey): () => void {
+/** What it answers takes the marks back, and tells whether they were still waiting for the message. */
+export function noteMoved(store: Store, key: MessageKey): () => boolean {
   const place = [key.accountId, key.folder, key.uidvalidity, key.uid];
   const noted = keepMarks(store, AT_KEY, place);
   return () => {
     // The message may have come and taken them, and another's have got the row's number.
-    store
+    const { changes } = store
       .sql(`
         DELETE FROM kept_marks WHERE rowid = ? AND (account_id, blob_hash, message_id) IS (
           SELECT account_id, blob_hash, message_id FROM messages WHERE ${AT_KEY})`)
       .run(noted.lastInsertRowid, ...place);
+    return changes > 0;
   };
 }
 
