@@ -4,12 +4,12 @@ import { LivePage } from '../support/page.ts';
 import { until } from '../support/program.ts';
 
 const inHand = (live: LivePage) =>
-  live.run(({ $, picked, bulkDeleteArmed }) => ({
+  live.run(({ $, picked }) => ({
     open: document.querySelector('.msg.open .msg-subj')?.textContent,
     selected: String(getSelection()),
     picked: [...picked],
     menu: document.activeElement?.matches('#reader .more-item'),
-    waitsForSecondPress: bulkDeleteArmed.armedFor !== null,
+    waitsForSecondPress: document.querySelector('[data-bulk="delete"].armed') !== null,
     typed: $('mailbox-alert-pass', HTMLInputElement).value,
   }));
 
@@ -60,4 +60,17 @@ test('what was put away comes back at its time, and a renamed folder stays in ha
   await live.until(({ folder }) => folder === 'Customers');
   await live.until(({ items }, same) => JSON.stringify(items.map((row) => row.subject)) === same, JSON.stringify(rows));
   assert.match(await live.run(({ $ }) => $('view-title').textContent), /Customers$/);
+});
+
+test('what was said of a fetch that failed goes with the next one that works, whoever asked for it', async () => {
+  await using live = await LivePage.withMail();
+  live.imap.when(/^(?:LOGIN|AUTHENTICATE)/, { refuse: '[AUTHENTICATIONFAILED] Invalid credentials' });
+  await live.getMail();
+  const alerts = () =>
+    live.run(({ $ }) => [$('sync-alert').hidden, $('mailbox-alert').hidden, $('sync-line').textContent]);
+  assert.deepEqual(await alerts(), [false, false, 'Could not fetch mail.']);
+  live.imap.recover();
+  await live.program.run(({ frame }) => frame.mailbox?.sync(1, {}).then(() => {}));
+  await live.until(({ $ }) => $('sync-alert').hidden && $('mailbox-alert').hidden);
+  assert.match(String((await alerts())[2]), /^Up to date/);
 });
