@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { simpleParser } from 'mailparser';
 import { LivePage } from '../support/page.ts';
 import { fill, type, write } from '../support/writing.ts';
 
 const html = (live: LivePage) => live.run(({ $ }) => $('c-body').innerHTML);
+
+const sentMarkup = (live: LivePage) => live.run(({ bodyAsSent }) => bodyAsSent().innerHTML);
 
 /** A paste as a browser delivers it. */
 const paste = (live: LivePage, data: Record<string, string>) =>
@@ -22,6 +25,7 @@ test('the text beside the formatted message says the same in lines', async () =>
     ['<p>one</p><p>two <b>bold</b></p>three', 'one\n\ntwo bold\n\nthree'],
     ['<ul><li><div>a</div></li><li></li></ul><ol><li>x</li><li>y</li></ol>z', '- a\n-\n1. x\n2. y\nz'],
     ['<blockquote><div>said</div><blockquote>before</blockquote></blockquote>yes', '> said\n> > before\nyes'],
+    ['<ul><li><p>a</p></li></ul><table><tr><td><p>1</p></td><td><p>2</p></td></tr></table>', '- a\n1\t2'],
     ['<pre>if (a)\n  b</pre><table><tr><td>1</td><td>2</td></tr></table>', 'if (a)\n  b\n1\t2'],
   ];
   const texts = (markup: string) =>
@@ -96,13 +100,180 @@ test('a link typed without its scheme is one when it arrives; clearing takes lis
       document.execCommand('selectAll');
     });
     const cleared = await live.run(({ $, composerEditor }, name) => {
+      const formats = () => $('c-body').querySelectorAll(':not(div, br)').length;
       composerEditor.run(name);
-      const formatted = $('c-body').innerHTML;
+      const before = formats();
       composerEditor.run('removeFormat');
-      return [formatted !== 'words', $('c-body').querySelectorAll(':not(div, br, span)').length];
+      return [before > 0, formats()];
     }, format);
     assert.deepEqual(cleared, [true, 0], format);
   }
+});
+
+test('a link goes where a reader would be taken, and the composer says which are never sent', async () => {
+  await using live = await LivePage.withMail();
+  await write(live);
+  const cases: [typed: string, sent: string][] = [
+    [
+      'wiki.office.example:8080/plan',
+      '<a href="https://wiki.office.example:8080/plan">wiki.office.example:8080/plan</a>',
+    ],
+    ['bo@x.org', '<a href="mailto:bo@x.org">bo@x.org</a>'],
+    ['ftp://x.org/plan', 'ftp://x.org/plan'],
+    ['tel:112', 'tel:112'],
+  ];
+  for (const [typed, sent] of cases) {
+    await live.run(({ writeBody }) => writeBody(document.createDocumentFragment()));
+    await live.run(({ composerEditor }) => composerEditor.run('link'));
+    await live.until(() => document.activeElement?.className === 'inline-field');
+    await live.run((_page, words) => void document.execCommand('insertText', false, words), typed);
+    await live.press('Enter');
+    await live.until(({ $ }) => $('c-body').textContent);
+    assert.equal(await sentMarkup(live), `<div>${sent}</div>`);
+    const said = await live.run(({ $ }) => $('composer-error').textContent);
+    assert.equal(said.includes('not sent'), !sent.startsWith('<a'), typed);
+  }
+
+  await live.click('#composer-close');
+  await live.read('First sketches for the new brochure');
+  await live.until(() => document.querySelector('.read-body a'));
+  await live.run(({ $ }) => getSelection()?.selectAllChildren($('reader')));
+  await live.press('Control+c');
+  await write(live);
+  await live.run(({ $ }) => $('c-body').focus());
+  await live.press('Control+v');
+  await live.until(({ $ }) => $('c-body').querySelector('a'));
+  const pasted = await sentMarkup(live);
+  assert.match(pasted, /href="https:\/\/studio-nair\.example\/ann\/brochure"/);
+  assert.doesNotMatch(pasted, /mailpage|Links? in this message/);
+});
+
+test('lines, lists, quotes, code and tables are written and left by keys and buttons', async () => {
+  await using live = await LivePage.withMail();
+  await write(live);
+  // What stands there, the words that the caret is put behind, and what is pressed (".bold" is a button) and typed.
+  const cases: [markup: string, behind: string, deeds: string[], sent: string][] = [
+    ['<div>a</div>', 'a', ['  b', 'Enter', ' c '], '<div>a&nbsp; b</div><div>&nbsp;c&nbsp;</div>'],
+    ['<p>a</p>', 'a', ['Enter', 'b', 'Shift+Enter', 'c'], '<p>a</p><p>b<br>c</p>'],
+    ['<h2>a</h2>', 'a', ['Enter', 'b'], '<h2>a</h2><div>b</div>'],
+    ['<div>a</div>', 'a', ['.bold', 'b', 'Enter', 'c', '.bold', 'd'], '<div>a<b>b</b></div><div><b>c</b>d</div>'],
+    ['<ul><li>a</li></ul>', 'a', ['Enter', 'b', 'Enter', 'Enter', 'c'], '<ul><li>a</li><li>b</li></ul><div>c</div>'],
+    ['<ol><li>a</li></ol><div>b</div>', 'b', ['.insertOrderedList'], '<ol><li>a</li><li>b</li></ol>'],
+    [
+      '<ul><li>a<ul><li>b</li><li>c</li></ul></li></ul>',
+      'b',
+      ['.insertUnorderedList'],
+      '<ul><li>a</li></ul><div>b</div><ul><li>c</li></ul>',
+    ],
+    [
+      '<blockquote><div>a</div><div>b</div></blockquote>',
+      'a',
+      ['Enter', 'Enter', 'c'],
+      '<blockquote><div>a</div></blockquote><div>c</div><blockquote><div>b</div></blockquote>',
+    ],
+    [
+      '<blockquote>a<blockquote>b</blockquote></blockquote>',
+      'b',
+      ['.blockquote'],
+      '<blockquote><div>a</div></blockquote><div>b</div>',
+    ],
+    ['<div>a</div>', 'a', ['.code', 'Enter', ' b', 'Enter', '.code', 'c'], '<pre>a\n b</pre><div>c</div>'],
+    ['<pre>a</pre>', 'a', ['Enter', 'Enter', 'b', 'Enter', 'Enter', 'Enter', 'c'], '<pre>a\n\nb</pre><div>c</div>'],
+    ['<pre>a\nb\nc</pre>', 'b', ['.code'], '<pre>a</pre><div>b</div><pre>c</pre>'],
+    [
+      '<table><tr><td>a</td><td></td></tr></table>',
+      'a',
+      ['Enter', 'b'],
+      '<div><br></div><table><tbody><tr><td><div>a</div><div>b</div></td><td></td></tr></tbody></table><div><br></div>',
+    ],
+  ];
+  for (const [markup, behind, deeds, sent] of cases) {
+    await live.run(
+      ({ $, writeBody }, given, words) => {
+        writeBody(new DOMParser().parseFromString(given, 'text/html').body);
+        $('c-body').focus();
+        const texts = document.createTreeWalker($('c-body'), NodeFilter.SHOW_TEXT);
+        while (texts.nextNode()) {
+          const at = texts.currentNode.textContent?.indexOf(words) ?? -1;
+          if (at !== -1) getSelection()?.collapse(texts.currentNode, at + words.length);
+        }
+        // The editor hears of it a moment later.
+        return new Promise((heard) => document.addEventListener('selectionchange', () => heard(true), { once: true }));
+      },
+      markup,
+      behind,
+    );
+    for (const deed of deeds) {
+      if (deed.startsWith('.')) await live.run(({ composerEditor }, name) => composerEditor.run(name), deed.slice(1));
+      else if (deed.includes('Enter')) await live.press(deed);
+      else await type(live, deed);
+    }
+    assert.equal(await sentMarkup(live), sent, `${markup} ${deeds}`);
+  }
+});
+
+test('every tag that a message may have comes back out of Drafts as it was', async () => {
+  await using live = await LivePage.withMail();
+  const markup =
+    '<h1>1</h1><h6>6</h6><p>a <b>b</b><i>i</i><u>u</u><strike>s</strike><small>m</small><sub>1</sub><sup>2</sup>' +
+    '<code>c</code><a href="https://a.example/">l</a><br>x</p><div>d&nbsp; e</div><hr><blockquote><div>q</div></blockquote>' +
+    '<pre><br>p\n  q\n<br></pre><ul><li>u<ol><li>o</li></ol></li></ul><table><caption>c</caption><colgroup><col></colgroup>' +
+    '<thead><tr><th>h</th></tr></thead><tbody><tr><td>d</td></tr></tbody><tfoot><tr><td>f</td></tr></tfoot></table>' +
+    '<figure><div>f</div><figcaption><div>g</div></figcaption></figure><center><div>c</div></center><address><div>a</div></address>';
+  await write(live);
+  await paste(live, { 'text/html': markup, 'text/plain': '-' });
+  await live.until(({ $ }) => $('c-body').querySelector('address'));
+  assert.equal(await sentMarkup(live), markup);
+  await live.click('#composer-close');
+  await live.until(({ $ }) => $('n-drafts').textContent === '1');
+  await live.run(async ({ call, openDraft }) => openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1));
+  assert.equal(await sentMarkup(live), markup);
+});
+
+test('Undo and Redo go through letters, commands, pastes and cuts one by one, and what is then seen is sent', async () => {
+  await using live = await LivePage.withMail();
+  await write(live);
+  await fill(live, { 'c-to': 'bo@x.org', 'c-subject': 'Plan' });
+  await type(live, 'Dear Bo,');
+  await live.press('Enter');
+  const seen = [await sentMarkup(live)];
+  const then = async (deed: () => Promise<unknown>) => {
+    await deed();
+    seen.push(await sentMarkup(live));
+  };
+  const run = (name: string) => () => live.run(({ composerEditor }, command) => composerEditor.run(command), name);
+  await then(async () => {
+    await paste(live, { 'text/html': '<b>npm</b> start', 'text/plain': 'npm start' });
+    await live.until(({ $ }) => $('c-body').querySelector('b'));
+  });
+  await then(run('code'));
+  await live.press('Enter');
+  await then(run('code'));
+  await then(() => type(live, 'Yours, Ann'));
+  await then(run('blockquote'));
+  await live.press('Shift+Home');
+  await then(() => live.press('Control+x'));
+  await then(() => type(live, 'Ann'));
+
+  // Letters typed within half a second go together, so a slow machine takes more steps than a quick one.
+  const all = seen.at(-1) ?? '';
+  const walk = async (keys: string, end: string) => {
+    const passed = [await sentMarkup(live)];
+    while (passed.at(-1) !== end && passed.length < 40) {
+      await live.press(keys);
+      passed.push(await sentMarkup(live));
+    }
+    return passed.filter((markup) => seen.includes(markup));
+  };
+  assert.deepEqual(await walk('Control+z', '<div><br></div>'), seen.toReversed());
+  assert.deepEqual(await walk('Control+Shift+z', all), seen);
+
+  await live.press('Control+Enter');
+  await live.until(({ $ }) => $('composer').hidden);
+  await live.program.run(({ frame }) => frame.mailbox?.flushOutbox(1, { now: Date.now() + 20_000 }));
+  const { html, text } = await simpleParser(live.smtp.messages[0]?.raw ?? '');
+  assert.equal(html, all);
+  assert.equal(text?.trim(), 'Dear Bo,\nnpm start\n> Ann');
 });
 
 test('a list made of the line being typed leaves the caret behind its last word', async () => {

@@ -30,7 +30,8 @@ const listAround = (line: ResolvedPos): string => line.node(depthOf(line, ['ul',
 
 export function isOn(state: EditorState, name: string): boolean {
   const list = LISTS[name];
-  if (list) return selectedLines(state).every((line) => listAround(line) === list);
+  const lines = selectedLines(state);
+  if (list) return lines.length > 0 && lines.every((line) => listAround(line) === list);
   const style = styleType(STYLES[name] ?? '');
   const { from, to, empty, $from } = state.selection;
   if (empty) return style.isInSet(state.storedMarks ?? $from.marks()) !== undefined;

@@ -1,6 +1,7 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
 import type { Mark, Slice } from 'prosemirror-model';
 import type { EditorState, Transaction } from 'prosemirror-state';
+import type { Transform } from 'prosemirror-transform';
 import type { EditorView, NodeView } from 'prosemirror-view';
 import { make } from '../../kit/elements.ts';
 import { blocksOf, MOST_IN_A_BLOCK } from '../../kit/long-text.ts';
@@ -44,8 +45,8 @@ let view: EditorView;
 const reader = ProseMirror.DOMParser.fromSchema(messageSchema);
 
 /** No caret can stand beside a table or a rule, so there is always a line above and below. */
-function withOuterLines(tr: Transaction): Transaction {
-  const isClosed = (block: typeof tr.doc | null) => block?.isLeaf || block?.type.spec.isolating;
+function withOuterLines<Change extends Transform>(tr: Change): Change {
+  const isClosed = (block: Change['doc'] | null) => block?.isLeaf || block?.type.spec.isolating;
   if (isClosed(tr.doc.lastChild)) tr.insert(tr.doc.content.size, blockType('div').create());
   if (isClosed(tr.doc.firstChild)) tr.insert(0, blockType('div').create());
   return tr;
@@ -61,8 +62,8 @@ const PLUGINS = [
 ];
 
 function stateOf(content: Node): EditorState {
-  const state = ProseMirror.EditorState.create({ doc: reader.parse(content), plugins: PLUGINS });
-  return ProseMirror.EditorState.create({ doc: withOuterLines(state.tr).doc, plugins: PLUGINS });
+  const { doc } = withOuterLines(new ProseMirror.Transform(reader.parse(content)));
+  return ProseMirror.EditorState.create({ doc, plugins: PLUGINS });
 }
 
 /** Puts another message into the editor, with a history of its own. No edit of a person. */
@@ -92,16 +93,20 @@ function linesOf(text: string, styles: readonly Mark[]): Slice {
   return new ProseMirror.Slice(ProseMirror.Fragment.from(lines), 1, 1);
 }
 
-/** In the place of what is selected, and as typing: it is saved, and Undo takes it back. */
-export function insertWords(text: string, tr = view.state.tr): void {
+function typeIn(text: string, tr = view.state.tr): void {
   const { $from } = tr.selection;
   if ($from.parent.type.spec.code) tr.insertText(text.replace(/\r\n?/g, '\n'));
   else tr.replaceSelection(linesOf(text, view.state.storedMarks ?? $from.marks()));
   inOneStep(tr);
+}
+
+/** In the place of what is selected, and as typing: it is saved, and Undo takes it back. */
+export function insertWords(text: string): void {
+  typeIn(text);
   view.focus();
 }
 
-/** In the place of everything above the line that `isEnd` knows, or of the whole message. */
+/** In the place of everything above the line that `isEnd` knows; without such a line, of the whole message. */
 export function replaceWords(text: string, isEnd: (line: string) => boolean): void {
   const { doc, tr } = view.state;
   let end = doc.content.size;
@@ -109,11 +114,11 @@ export function replaceWords(text: string, isEnd: (line: string) => boolean): vo
     if (end === doc.content.size && node.isTextblock && isEnd(node.textContent)) end = at;
     return end === doc.content.size;
   });
-  const isWhole = end === doc.content.size;
-  const first = ProseMirror.Selection.atStart(doc);
-  const last = ProseMirror.Selection.near(doc.resolve(end), -1);
-  tr.setSelection(ProseMirror.TextSelection.create(doc, first.from, Math.max(first.from, last.to)));
-  insertWords(isWhole ? text : `${text}\n`, tr);
+  const first = ProseMirror.Selection.atStart(doc).from;
+  const last = ProseMirror.Selection.near(doc.resolve(end), -1).to;
+  tr.setSelection(ProseMirror.TextSelection.create(doc, first, Math.max(first, last)));
+  typeIn(end === doc.content.size ? text : `${text}\n`, tr);
+  view.focus();
 }
 
 /** Their marks and lines stand where their words begin. */
@@ -274,7 +279,7 @@ function paste(options: RichTextOptions, data: DataTransfer | null): void {
   const isOfWords = html !== '' && text.trim() !== '' && files.every(isClipboardPicture);
   if (files.length > 0 && !isOfWords) options.onFiles(files);
   else if (html) options.onPasting(pasteFormatted(options, html, text));
-  else insertWords(text);
+  else typeIn(text);
 }
 
 async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, html: string, text: string) {
@@ -283,7 +288,7 @@ async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, 
   if (written() !== before) return;
   const { tr } = view.state;
   // Code has no look of its own.
-  if (!clean || tr.selection.$from.parent.type.spec.code) return insertWords(text);
+  if (!clean || (text && tr.selection.$from.parent.type.spec.code)) return typeIn(text);
   // What was copied here has its spaces as they are; elsewhere they are those of the markup.
   const preserveWhitespace = html.includes('data-pm-slice');
   const { content } = reader.parse(make('div', '', ...buildNodes(clean.nodes)), { preserveWhitespace });
