@@ -112,7 +112,6 @@ export const SHOWS_EVERYWHERE = [
   'syncNow',
   'syncDeep',
   'syncAfterMove',
-  'syncAfterMove',
   'fetchOlder',
   'searchServer',
   'closeDraft',

@@ -3,7 +3,7 @@ import type { ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Mailbox } from './index.ts';
 import { newestArrival } from './new-mail.ts';
 import type { AccountPref } from './prefs.ts';
-import { accountPref, setAccountPref } from './prefs.ts';
+import { accountPref, pref, setAccountPref } from './prefs.ts';
 
 export interface AutoSettings {
   ooo: Arrived & { message: string; from: string; to: string; perSenderMs: number };
@@ -37,7 +37,7 @@ const USUAL_MESSAGE = 'I am away and will reply when I am back.';
  */
 export function autoSettings(mailbox: Mailbox, accountId: number): AutoSettings {
   const own = (name: AccountPref) => accountPref(mailbox, accountId, name) ?? '';
-  const shared = (name: ProgramPreference) => mailbox.pref(name) ?? '';
+  const shared = (name: ProgramPreference) => pref(mailbox, name) ?? '';
   const forwardShared = (name: ProgramPreference) => (isFirst(mailbox, accountId) ? shared(name) : '');
   return {
     ooo: {

@@ -75,4 +75,11 @@ test('for the rest of one press a server that failed is not asked again, and a n
   assert.equal(signIns(), 1);
   assert.deepEqual(mailbox.conversation(1, second)[0]?.unread, false);
   assert.equal((await mailbox.markThreadRead(1, last)).server, true);
+  mailbox.deeds.hangUp();
+  imap.when(/^(LOGIN|AUTHENTICATE)/, { refuse: 'Too busy' }, 1);
+  const pressedMeanwhile = await Promise.all([mailbox.markUnread(1, first), mailbox.markUnread(1, second)]);
+  assert.deepEqual(
+    pressedMeanwhile.map(({ server }) => server),
+    [false, true],
+  );
 });

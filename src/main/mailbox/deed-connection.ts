@@ -19,7 +19,7 @@ interface Kept {
 
 type Work<Answer> = (client: ImapSession) => Promise<Answer>;
 
-/** When the person asked for it; null is now. */
+/** When the one press was made that means many conversations; null for a press that means this deed alone. */
 export type PressedAt = number | null;
 
 interface Asked {
@@ -44,7 +44,7 @@ class Deeds {
     this.#accountId = accountId;
   }
 
-  run<Answer>(work: Work<Answer>, pressedAt: number): Promise<Answer> {
+  run<Answer>(work: Work<Answer>, pressedAt: PressedAt): Promise<Answer> {
     const turn = this.#last.then(() => this.#do(work, pressedAt));
     const last = turn
       .catch(() => {})
@@ -72,7 +72,7 @@ class Deeds {
       .catch(() => {});
   }
 
-  async #do<Answer>(work: Work<Answer>, pressedAt: number): Promise<Answer> {
+  async #do<Answer>(work: Work<Answer>, pressedAt: PressedAt): Promise<Answer> {
     this.#refuseAfterSilence(pressedAt);
     const { connect } = this.#mailbox;
     const ended = this.#ended;
@@ -98,10 +98,10 @@ class Deeds {
   }
 
   /** One press can mean hundreds of conversations, each of which would wait for a minute. */
-  #refuseAfterSilence(pressedAt: number): void {
+  #refuseAfterSilence(pressedAt: PressedAt): void {
     const silence = this.#silence;
     // A moment in the future was noted before the clock was set back.
-    if (silence && pressedAt < silence.at && silence.at <= Date.now()) throw silence.failure;
+    if (silence && pressedAt !== null && pressedAt < silence.at && silence.at <= Date.now()) throw silence.failure;
   }
 
   #fellSilent(failure: unknown): void {
@@ -158,8 +158,12 @@ export class DeedConnections {
  * Does something on the mailbox's server, after everything that was asked for before. A deed that failed is not repeated
  * by itself. Never call it within a deed: it would wait for itself.
  */
-export function asDeed<Answer>(mailbox: Mailbox, { accountId, pressedAt }: Asked, work: Work<Answer>): Promise<Answer> {
-  return mailbox.deeds.of(accountId).run(work, pressedAt ?? Date.now());
+export function asDeed<Answer>(
+  mailbox: Mailbox,
+  { accountId, pressedAt = null }: Asked,
+  work: Work<Answer>,
+): Promise<Answer> {
+  return mailbox.deeds.of(accountId).run(work, pressedAt);
 }
 
 /** For a change that stands here already and stays when the server cannot be told. Answers whether it was. */

@@ -14,7 +14,7 @@ import { serverReached } from './mended.ts';
 import { takeMovedInto } from './moved-into.ts';
 import { applyMutes } from './mutes.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
-import { type Ruled, ruleNewMail } from './rules.ts';
+import { drainRuleActions, type Ruled, ruleNewMail } from './rules.ts';
 
 export interface FetchOptions {
   onProgress?: (progress: SyncProgress) => void;
@@ -59,7 +59,7 @@ async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchO
   mailbox.onMail?.();
   options.onFetched?.(fetched);
   // A move that fails is tried again next time.
-  const { filed, owed } = await mailbox.drainRuleActions(accountId).catch((failure) => {
+  const { filed, owed } = await drainRuleActions(mailbox, accountId, {}).catch((failure) => {
     mailbox.log(`rule actions could not be applied: ${messageOf(failure)}`);
     return { filed: 0, owed: 0 as const };
   });

@@ -1,7 +1,7 @@
 import type { Identity } from '../../bridge/operations/identities.ts';
 import { ImapError } from '../../sync/refusals.ts';
 import type { Mailbox } from './index.ts';
-import { accountPref, aliasSignatureKey, setAccountPref, setPref } from './prefs.ts';
+import { accountPref, aliasSignatureKey, pref, setAccountPref, setPref } from './prefs.ts';
 import { forgetPreference } from './unsealed.ts';
 
 export type { Identity };
@@ -31,7 +31,7 @@ export function identityFor(
   accountId: number,
   aliasId: number | null,
 ): { address: string; name: string } {
-  const identity = mailbox.identities(accountId).find((each) => each.aliasId === aliasId);
+  const identity = identities(mailbox, accountId).find((each) => each.aliasId === aliasId);
   if (identity) return { address: identity.address, name: identity.name ?? '' };
   throw new ImapError({
     code: 'NO_ALIAS',
@@ -45,7 +45,7 @@ export function removeAlias(mailbox: Mailbox, accountId: number, aliasId: number
 }
 
 export function signature(mailbox: Mailbox, accountId: number, aliasId: number | null): string {
-  const own = aliasId === null ? null : mailbox.pref(aliasSignatureKey(accountId, aliasId));
+  const own = aliasId === null ? null : pref(mailbox, aliasSignatureKey(accountId, aliasId));
   return own ?? accountPref(mailbox, accountId, 'signature') ?? '';
 }
 
@@ -63,7 +63,7 @@ export function setSignature(
 
 /** Also when those words are none: then it signs off with nothing. */
 export function hasOwnSignature(mailbox: Mailbox, accountId: number, aliasId: number): boolean {
-  return mailbox.pref(aliasSignatureKey(accountId, aliasId)) !== null;
+  return pref(mailbox, aliasSignatureKey(accountId, aliasId)) !== null;
 }
 
 export function clearSignature(mailbox: Mailbox, accountId: number, aliasId: number): { cleared: true } {

@@ -45,7 +45,7 @@ export function setPref(mailbox: Mailbox, name: PreferenceName, value: string): 
 }
 
 export function accountPref(mailbox: Mailbox, accountId: number, name: AccountPref): string | null {
-  return mailbox.pref(accountPrefs(accountId)[name]);
+  return pref(mailbox, accountPrefs(accountId)[name]);
 }
 
 export function setAccountPref(mailbox: Mailbox, accountId: number, name: AccountPref, value: string): void {

@@ -14,7 +14,7 @@ import { isSetAside } from './folder-use.ts';
 import { syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 import { type NewMessage, newestArrival, newMail } from './new-mail.ts';
-import { accountPref, setAccountPref, setPref } from './prefs.ts';
+import { accountPref, pref, setAccountPref, setPref } from './prefs.ts';
 
 export interface RulesApplied {
   applied: number;
@@ -51,7 +51,7 @@ export function rules(mailbox: Mailbox, accountId: number | null): Rule[] {
 
 function storedRules(mailbox: Mailbox): Rule[] {
   try {
-    return rulesFrom(JSON.parse(mailbox.pref('rules') || '[]'));
+    return rulesFrom(JSON.parse(pref(mailbox, 'rules') || '[]'));
   } catch {
     mailbox.log('rules config could not be read; treating as empty');
     return [];
