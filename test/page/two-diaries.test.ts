@@ -31,7 +31,14 @@ const act = (live: LivePage, deed: 'answerInvite' | 'applyReply' | 'applyCancell
         .get(),
     )
     .then((message) =>
-      live.run(async ({ call }, what, ref) => void (await call(vtr[what](1, ref as never, 'ACCEPTED'))), deed, message),
+      live.run(
+        async (_page, what, ref) => {
+          const answer = await vtr[what](1, ref as never, 'ACCEPTED');
+          if (!answer.ok) throw new Error(answer.message);
+        },
+        deed,
+        message,
+      ),
     );
 
 const diary = (live: LivePage) =>
