@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { AUTHORITY_FILE } from './support/certificate.ts';
 import { FakeImap } from './support/fake-imap.ts';
 import { FakeSmtp } from './support/fake-smtp.ts';
-import { newComputer, Program } from './support/program.ts';
+import { newComputer, Program, until } from './support/program.ts';
 
 test('a page adds a mailbox, fetches it, sets it up and removes it', async () => {
   await using imap = await FakeImap.start();
@@ -44,7 +44,7 @@ test('a page adds a mailbox, fetches it, sets it up and removes it', async () =>
     if (frame.tray) frame.tray.setWaiting = (count) => void Reflect.set(globalThis, 'waiting', count);
   });
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 1 } });
-  assert.equal(await program.run(() => Reflect.get(globalThis, 'waiting')), 0);
+  await until(() => program.run(() => Reflect.get(globalThis, 'waiting') === 0), 'the icon to count nothing');
   assert.deepEqual(await asked('mailboxes()'), { ok: true, data: [] });
   assert.deepEqual(await asked('forgetMailbox(1)'), { ok: true, data: { draftsRemoved: 0 } });
 });
