@@ -55,7 +55,10 @@ export function writtenText(body: Node): string {
 
 function walk(parent: Node, lines: Lines, isPreformatted: boolean): void {
   let number = 0;
-  for (const node of parent.childNodes) {
+  const { nodeName: holder } = parent;
+  // The words of a cell stay in its row, and an item stands close to the next, whatever holds them.
+  const isRow = (holder === 'TD' || holder === 'TH') && parent.childNodes.length === 1;
+  for (let node = parent.firstChild; node; node = node.nextSibling) {
     if (node instanceof Text) {
       if (isPreformatted) lines.addAll(node.data);
       else lines.add(node.data.replace(/[ \t\r\n]+/g, ' '));
@@ -71,14 +74,12 @@ function walk(parent: Node, lines: Lines, isPreformatted: boolean): void {
       walk(node, lines, isPreformatted);
       continue;
     }
-    // The words of a cell stay in its row, and an item stands close to the next, whatever holds them.
-    const isInRow = parent.childNodes.length === 1 && /^T[DH]$/.test(parent.nodeName);
-    const isBlock = BLOCKS.has(tagName) && !isInRow;
-    const isSpaced = SPACED.has(tagName) && parent.nodeName !== 'LI';
+    const isBlock = BLOCKS.has(tagName) && !isRow;
+    const isSpaced = SPACED.has(tagName) && holder !== 'LI';
     if (isBlock) lines.end(isSpaced);
     if (tagName === 'LI') {
       number += 1;
-      lines.mark = parent.nodeName === 'OL' ? `${number}. ` : '- ';
+      lines.mark = holder === 'OL' ? `${number}. ` : '- ';
     }
     const { quote } = lines;
     if (tagName === 'BLOCKQUOTE') lines.quote = `${quote}> `;
