@@ -8,7 +8,7 @@ const ASKED = `
   stopMicrosoftSignIn addGoogleMailbox signInAgainWithGoogle stopGoogleSignIn forgetMailbox syncNow syncDeep syncAfterMove fetchOlder
   away setAway rules setRules suggestions pref setPref searchServer setMuted isMuted checkMinutes setCheckMinutes
 
-  calendars calendarPalette addCalendar updateCalendar removeCalendar occurrences event saveEvent moveEvent removeEvent
+  calendars calendarPalette addCalendar updateCalendar removeCalendar occurrences unreadableEvents event saveEvent moveEvent removeEvent
   excludeOccurrence zones searchEvents exportEvent importCalendar sendInvitations cancelMeeting applyReply
   applyCancellation invitationState repliesWaiting recordWaitingReplies forgetInvited
 

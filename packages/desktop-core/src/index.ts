@@ -42,6 +42,7 @@ export { movedDates, occurrenceOn } from './store/moved-dates.ts';
 export { readExclusions } from './store/occurrences.ts';
 export type { OutboxInvite, Queued } from './store/outbox.ts';
 export type { RangeAsk } from './store/ranges.ts';
+export type { Unreadable } from './store/readable-part.ts';
 export type { Reconciled, ServerAnswer } from './store/reconcile.ts';
 export { findRemains, missWhenGone } from './store/remains.ts';
 export { MAILBOX_TABLES, SCHEMA_VERSION, THREAD_KEY } from './store/schema.ts';

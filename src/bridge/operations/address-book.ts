@@ -8,6 +8,8 @@ export interface ContactSearchResult {
   /** Everybody who matches, shown or not. */
   total: number;
   shownAtMost: number;
+  /** People of the book who lie on damaged parts of the file. */
+  unreadable?: number;
 }
 
 /** Of the names and texts, what is left out stays as stored and what is null is cleared. */
@@ -110,7 +112,9 @@ export interface AddressBookOperations {
   seedContacts(accountId: number, bookId?: number | null): SeedResult;
   importContacts(bookId?: number | null): VcardImportResult | { cancelled: true };
   /** Without a book: all of them. */
-  exportContacts(bookId?: number | null): { saved: true; path: string; cards: number } | { cancelled: true };
+  exportContacts(
+    bookId?: number | null,
+  ): { saved: true; path: string; cards: number; unreadable?: number } | { cancelled: true };
 }
 
 /** Far more than any card holds: saving a person must not cost them a number. */

@@ -171,6 +171,8 @@ export interface CalendarOperations {
 
   /** What overlaps the span. Without a list of calendars: in those that are visible. */
   occurrences(from: Ms, to: Ms, calendarIds?: number[] | null): Occurrence[];
+  /** Events that lie on damaged parts of the file, as the last look at the grid found. */
+  unreadableEvents(): number;
   event(id: number): (EventRow & { attendees: AttendeeRow[] }) | null;
   saveEvent(event: EventInput): { id: number; uid: string };
   /** Changes the two times and nothing else. */
@@ -208,6 +210,7 @@ export const calendarOperations: ShapesOf<CalendarOperations> = {
   ],
   removeCalendar: [number],
   occurrences: [number, number, (value) => (Array.isArray(value) ? value.map(Number) : null)],
+  unreadableEvents: [],
   event: [number],
   saveEvent: [
     record<EventInput>({

@@ -20,8 +20,11 @@ export interface SetupDone {
 
 /** Without `why`, the person closed the dialog. */
 export interface SetupOperations {
-  /** Settings, rules, people and calendars in one file: never a password, a token or mail. Too many photographs stay behind. */
-  saveSetup(): { saved: true; hasPhotographs: boolean } | { saved: false; why?: string };
+  /**
+   * Settings, rules, people and calendars in one file: never a password, a token or mail. Too many photographs stay behind.
+   * `unreadable` says what else is not in it.
+   */
+  saveSetup(): { saved: true; hasPhotographs: boolean; unreadable: string } | { saved: false; why?: string };
   /** `said` tells the person what came back. */
   bringSetupBack(): { brought: true; done: SetupDone; said: string } | { brought: false; why?: string };
 }

@@ -8,7 +8,11 @@ const SHORTEST_SEARCH = 2;
 const MOST_FOUND = 50;
 
 /** Hidden and subscribed calendars too: hiding one takes it off the grid, not out of the diary. */
-export function search({ store }: Calendar, words: string, { limit }: { limit?: number }): EventSearchResult {
+export function search(
+  { store }: Pick<Calendar, 'store'>,
+  words: string,
+  { limit }: { limit?: number },
+): EventSearchResult {
   const typed = words.trim();
   if (typed.length < SHORTEST_SEARCH) return { events: [], reason: 'too-short' };
   const pattern = `%${typed.replace(/[!%_]/g, '!$&')}%`;

@@ -127,7 +127,12 @@ export class Calendar {
   }
 
   occurrences(from: Ms, to: Ms, calendarIds: number[] | null = null): Occurrence[] {
-    return this.store.occurrences({ from, to, calendarIds: calendarIds?.length ? calendarIds : null });
+    const asked = { from, to, calendarIds: calendarIds?.length ? calendarIds : null };
+    return this.store.leniently((store) => store.occurrences(asked));
+  }
+  /** Events that lie on damaged parts of the file: no view and no copy has them. */
+  unreadable(): number {
+    return this.store.unreadable().events;
   }
   event(id: number): Meeting | null {
     return this.store.getEvent(id);
@@ -138,7 +143,7 @@ export class Calendar {
   excludeOccurrence = of(this, events.excludeOccurrence);
 
   search(words: string, options: { limit?: number } = {}): EventSearchResult {
-    return files.search(this, words, options);
+    return this.store.leniently((store) => files.search({ store }, words, options));
   }
   fileForEvent = of(this, files.fileForEvent);
   importFile(text: string, options: files.ImportOptions = {}): Promise<CalendarImportResult> {

@@ -39,10 +39,12 @@ export class Reminders {
     this.#lookedAt = at;
     for (const [key, startsAt] of this.said) if (startsAt < at - FORGET_AFTER_MS) this.said.delete(key);
     const due = this.#store
-      .occurrences({
-        from: at - STILL_WORTH_SAYING_MINUTES * MINUTE,
-        to: at + Math.max(lead, this.#longestLead()) * MINUTE,
-      })
+      .leniently((store) =>
+        store.occurrences({
+          from: at - STILL_WORTH_SAYING_MINUTES * MINUTE,
+          to: at + Math.max(lead, longestLead(store)) * MINUTE,
+        }),
+      )
       .filter((occurrence) => !this.said.has(keyOf(occurrence)) && isDue(occurrence, at, lead));
     for (const occurrence of due) this.#tell(occurrence, at);
     return { announced: due.length, reason: 'ok' };
@@ -58,15 +60,12 @@ export class Reminders {
       this.#log(`could not announce a meeting: ${messageOf(failure)}`);
     }
   }
+}
 
-  /** Two days' warning must be looked for two days ahead. Without one, a look reads a quarter of an hour. */
-  #longestLead(): number {
-    const longest = this.#store
-      .sql('SELECT MAX(reminder_minutes) FROM events WHERE reminder_minutes > 0')
-      .pluck()
-      .get();
-    return Number(longest) || 0;
-  }
+/** Two days' warning must be looked for two days ahead. Without one, a look reads a quarter of an hour. */
+function longestLead(store: Store): number {
+  const longest = store.sql('SELECT MAX(reminder_minutes) FROM events WHERE reminder_minutes > 0').pluck().get();
+  return Number(longest) || 0;
 }
 
 const keyOf = ({ eventId, startsAt }: Occurrence): string => `${eventId}:${startsAt}`;

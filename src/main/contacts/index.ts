@@ -11,7 +11,7 @@ import type {
   SeedResult,
   VcardImportResult,
 } from '../../bridge/operations/address-book.ts';
-import { bringGroups, type CarriedGroup, groupsToCarry } from './carried-groups.ts';
+import { bringGroups, type CarriedGroup } from './carried-groups.ts';
 import { addCorrespondents, type LookingThrough } from './from-mail.ts';
 import { type HeldNames, namesOf } from './names.ts';
 
@@ -38,7 +38,11 @@ export class Contacts {
 
   /** Without a book: in all of them. */
   find(term: string, bookId: number | null = null, order: ContactOrder = 'name'): ContactSearchResult {
-    return { ...this.#store.findContacts({ term, bookId, limit: SHOWN_AT_MOST, order }), shownAtMost: SHOWN_AT_MOST };
+    return this.#store.leniently((store, { contacts: unreadable }) => ({
+      ...store.findContacts({ term, bookId, limit: SHOWN_AT_MOST, order }),
+      shownAtMost: SHOWN_AT_MOST,
+      ...(unreadable > 0 && { unreadable }),
+    }));
   }
 
   get(id: number): (ContactRow & { groups: { id: number; name: string }[] }) | null {
@@ -73,7 +77,7 @@ export class Contacts {
 
   groups(bookId: number | null = null): { groups: ContactGroup[]; bookId: number } {
     const book = this.#book(bookId);
-    return { groups: this.#store.contactGroups(book), bookId: book };
+    return { groups: this.#store.leniently((store) => store.contactGroups(book)), bookId: book };
   }
 
   groupMembers(groupId: number): { people: GroupMember[] } {
@@ -96,11 +100,6 @@ export class Contacts {
 
   removeGroup(groupId: number): { removed: boolean } {
     return { removed: this.#store.removeContactGroup(groupId) };
-  }
-
-  /** For a set-up file. */
-  groupsToCarry(): CarriedGroup[] {
-    return groupsToCarry(this.#store);
   }
 
   bringGroups(groups: CarriedGroup[]): void {
@@ -156,9 +155,14 @@ export class Contacts {
     return this.#store.importVcards(this.#book(bookId), text, onProgress);
   }
 
+  /** People who lie on damaged parts of the file: no list and no copy has them. */
+  unreadable(): number {
+    return this.#store.unreadable().contacts;
+  }
+
   /** Without a book: of all of them. */
   exportText(bookId: number | null = null, onProgress?: (share: number) => void): Promise<string> {
-    return this.#store.exportVcards(bookId, onProgress);
+    return this.#store.leniently((store) => store.exportVcards(bookId, onProgress));
   }
 }
 

@@ -40,10 +40,17 @@ export const addressBookHandlers: HandlersOf<AddressBookOperations> = {
     return built('contacts').importText(bookId, await readPicked(file), progressTo(asker));
   },
   async exportContacts(bookId, asker) {
-    const path = await askWhereToSave({ title: 'Export contacts', defaultPath: 'contacts.vcf' });
+    // The list was drawn before, so it is known by now. Only its name can say it: such a file has room for people alone.
+    const whole = built('contacts').unreadable() === 0;
+    const path = await askWhereToSave({
+      title: 'Export contacts',
+      defaultPath: whole ? 'contacts.vcf' : 'contacts (not all).vcf',
+    });
     if (!path) return { cancelled: true };
     const text = await built('contacts').exportText(bookId, progressTo(asker));
     await writeWhole(path, text);
-    return { saved: true, path, cards: text.match(/^BEGIN:VCARD/gm)?.length ?? 0 };
+    const unreadable = built('contacts').unreadable();
+    const cards = text.match(/^BEGIN:VCARD/gm)?.length ?? 0;
+    return { saved: true, path, cards, ...(unreadable > 0 && { unreadable }) };
   },
 };

@@ -16,6 +16,7 @@ export const calendarHandlers: HandlersOf<CalendarOperations> = {
   updateCalendar: (id, changes) => built('calendar').updateCalendar(id, changes),
   removeCalendar: (id) => built('calendar').removeCalendar(id),
   occurrences: (from, to, calendarIds) => built('calendar').occurrences(from, to, calendarIds),
+  unreadableEvents: () => built('calendar').unreadable(),
   event: (id) => built('calendar').event(id),
   saveEvent: (event) => built('calendar').saveEvent(event),
   moveEvent: (id, target) => built('calendar').moveEvent(id, target),

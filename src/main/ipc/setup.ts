@@ -11,7 +11,7 @@ import { messageOf, tagged } from '../log.ts';
 import { applySetup } from '../setup-file/apply.ts';
 import { buildSetup, writeSetup } from '../setup-file/build.ts';
 import { FILE_NAME, LARGEST_FILE, readSetup, type SetupParts } from '../setup-file/format.ts';
-import { saidAfter } from '../setup-file/said-after.ts';
+import { saidAfter, saidOfUnreadable } from '../setup-file/said-after.ts';
 import { CHECKING } from '../switches.ts';
 import { askForFiles, askWhereToSave } from '../windows/file-dialogs.ts';
 import { fileFault, type HandlersOf } from './handlers.ts';
@@ -42,9 +42,10 @@ export const setupHandlers: HandlersOf<SetupOperations> = {
       filters,
     });
     if (!path) return { saved: false };
-    const { text, hasPhotographs } = writeSetup(await buildSetup(parts()));
+    const setup = await buildSetup(parts());
+    const { text, hasPhotographs } = writeSetup(setup);
     await writeWhole(path, text);
-    return { saved: true, hasPhotographs };
+    return { saved: true, hasPhotographs, unreadable: saidOfUnreadable(setup.unreadable) };
   },
   async bringSetupBack() {
     if (CHECKING) return { brought: false, why: 'Nothing is brought back while a check runs behind the screen.' };
@@ -65,6 +66,6 @@ export const setupHandlers: HandlersOf<SetupOperations> = {
       .catch((failure) => Promise.reject(endedHalfWay(failure)))
       // The file may carry another pace.
       .finally(restartPoll);
-    return { brought: true, done, said: saidAfter(done) };
+    return { brought: true, done, said: saidAfter(done) + saidOfUnreadable(setup.unreadable) };
   },
 };

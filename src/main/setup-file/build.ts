@@ -1,5 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type Calendar, SUBSCRIBED } from '../calendar/index.ts';
+import type { Store, Unreadable } from '@veltrane/desktop-core';
+import { Calendar, SUBSCRIBED } from '../calendar/index.ts';
+import { groupsToCarry } from '../contacts/carried-groups.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import { PRODUCT } from '../name.ts';
 import { APP_PREFS, KIND, LARGEST_FILE, type SetupFile, type SetupParts, VERSION } from './format.ts';
@@ -8,16 +10,10 @@ import { APP_PREFS, KIND, LARGEST_FILE, type SetupFile, type SetupParts, VERSION
 const EVENTS_A_TURN = 50;
 
 export async function buildSetup(
-  { mailbox, contacts, calendar, subscriptions }: SetupParts,
+  { mailbox, subscriptions }: Pick<SetupParts, 'mailbox' | 'subscriptions'>,
   now = Date.now(),
 ): Promise<SetupFile> {
-  const calendars: SetupFile['calendars'] = [];
-  for (const { id, name, colour, kind } of calendar.calendars()) {
-    if (kind === SUBSCRIBED) continue;
-    const events = await eventsOf(calendar, id);
-    const unreminded = calendar.store.sql('SELECT uid FROM events WHERE calendar_id = ? AND reminder_minutes = 0');
-    calendars.push({ name, colour, events, neverRemind: unreminded.pluck().all(id) as string[] });
-  }
+  const { store } = mailbox;
   return {
     kind: KIND,
     version: VERSION,
@@ -37,15 +33,33 @@ export async function buildSetup(
         })),
     })),
     rules: rulesOf(mailbox),
-    contacts: await contacts.exportText(),
-    groups: contacts.groupsToCarry(),
-    calendars,
+    ...(await store.leniently(booksOf)),
     subscriptions: (subscriptions?.list() ?? []).map(({ url, name, colour, refreshMs }) => ({
       url,
       name,
       colour,
       refreshMs,
     })),
+  };
+}
+
+type Books = Pick<SetupFile, 'contacts' | 'groups' | 'calendars' | 'unreadable'>;
+
+async function booksOf(store: Store, unreadable: Unreadable): Promise<Books> {
+  const calendar = new Calendar({ store });
+  const calendars: SetupFile['calendars'] = [];
+  for (const { id, name, colour, kind } of calendar.calendars()) {
+    if (kind === SUBSCRIBED) continue;
+    const events = await eventsOf(calendar, id);
+    const unreminded = store.sql('SELECT uid FROM events WHERE calendar_id = ? AND reminder_minutes = 0');
+    calendars.push({ name, colour, events, neverRemind: unreminded.pluck().all(id) as string[] });
+  }
+  const isWhole = unreadable.contacts + unreadable.events === 0;
+  return {
+    contacts: await store.exportVcards(null),
+    groups: groupsToCarry(store),
+    calendars,
+    ...(!isWhole && { unreadable }),
   };
 }
 

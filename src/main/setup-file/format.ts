@@ -1,4 +1,4 @@
-import { Refusal } from '@veltrane/desktop-core';
+import { Refusal, type Unreadable } from '@veltrane/desktop-core';
 import { PREFERENCES, type ProgramPreference } from '../../bridge/operations/preferences.ts';
 import type { Calendar } from '../calendar/index.ts';
 import type { CarriedGroup } from '../contacts/carried-groups.ts';
@@ -41,6 +41,8 @@ export interface SetupFile {
   /** Each event is a whole iCalendar file, in which "never remind" cannot be written: those events are named beside them. */
   calendars: { name: string; colour: string; events: string[]; neverRemind: string[] }[];
   subscriptions: { url: string; name: string; colour: string; refreshMs: number }[];
+  /** It is not whole: so many could not be read when it was saved. */
+  unreadable?: Unreadable;
 }
 
 /** What a file is made of and brought back into. */

@@ -1,4 +1,5 @@
 import type { SetupDone } from '../../bridge/operations/setup.ts';
+import { fieldsOf } from './format.ts';
 
 const counted = (count: number, one: string): string => `${count} ${one}${count === 1 ? '' : 's'}`;
 
@@ -16,4 +17,14 @@ export function saidAfter({ mailboxes, rules, contacts, events, keptOff, setting
   if (missing.length === 0) return sentences.join(' ');
   const whose = missing.length === 1 ? 'its' : 'their';
   return `${sentences.join(' ')}\nAdd ${missing.join(', ')}, then bring it back again for ${whose} settings.`;
+}
+
+/** Of a file that is not whole. Empty for any other. */
+export function saidOfUnreadable(unreadable: unknown): string {
+  const { contacts, events } = fieldsOf(unreadable);
+  const parts = [
+    Number(contacts) > 0 && counted(Number(contacts), 'contact'),
+    Number(events) > 0 && counted(Number(events), 'event'),
+  ].filter((part) => part !== false);
+  return parts.length > 0 ? `\nNot in the file, because they could not be read: ${parts.join(' and ')}.` : '';
 }

@@ -1,6 +1,7 @@
 import type { Occurrence } from '@veltrane/desktop-core/records';
 import { call } from '../kit/call.ts';
 import { $ } from '../kit/elements.ts';
+import { counted } from '../kit/words.ts';
 import { type DayKey, dayKeyPlus, dayStart, labelOf, monthStart, todayKey, weekStart } from './dates.ts';
 import { dayBucket, pickDay } from './day.ts';
 import { drawMonth, shownMonth } from './month.ts';
@@ -36,6 +37,14 @@ export async function paint(): Promise<void> {
   if (day) pickDay(day, dayBucket(dayAlone ?? events, day), true);
   if (scale === 'month') drawMonth(month, events);
   else drawWeek(week, events);
+  void showUnreadable();
+}
+
+/** Nobody may think that a meeting was called off because it cannot be read. */
+async function showUnreadable(): Promise<void> {
+  const count = await call(vtr.unreadableEvents()).catch(() => 0);
+  $('cal-unreadable').textContent = `${counted(count, 'event')} could not be read.`;
+  $('cal-unreadable').hidden = count === 0;
 }
 
 /** Unreadable means none: the grid is drawn empty. */

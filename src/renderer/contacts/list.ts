@@ -33,7 +33,9 @@ export async function drawPeople(): Promise<void> {
   if (asked === [peopleQuery.value, peopleOrder.value].join('\n')) paintPeople(found);
 }
 
-function paintPeople({ people: rows, total }: ContactSearchResult): void {
+function paintPeople({ people: rows, total, unreadable }: ContactSearchResult): void {
+  $('c-unreadable').textContent = unreadable ? `${counted(unreadable, 'contact')} could not be read.` : '';
+  $('c-unreadable').hidden = !unreadable;
   const list = $('c-list');
   const term = peopleQuery.value.trim();
   if (rows.length === 0) {

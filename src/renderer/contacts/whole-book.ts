@@ -51,7 +51,9 @@ $('c-export').addEventListener('click', () =>
   doneTo('c-export', 'Writing the file…', async () => {
     try {
       const written = await call(vtr.exportContacts(null));
-      return 'cancelled' in written ? null : `Saved ${counted(written.cards, 'contact')}.`;
+      if ('cancelled' in written) return null;
+      const without = written.unreadable ? ` ${written.unreadable} could not be read and are not in the file.` : '';
+      return `Saved ${counted(written.cards, 'contact')}.${without}`;
     } catch (failure) {
       return why(failure, 'That could not be saved.');
     }

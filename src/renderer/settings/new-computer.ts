@@ -32,7 +32,7 @@ const copySetup = async (): Promise<string> => {
   const answer = await call(vtr.saveSetup());
   if (!answer.saved) return answer.why ?? '';
   const without = answer.hasPhotographs ? '' : ' The photographs of your contacts were too much for it.';
-  return `Saved. Bring it back in Mail on the new computer.${without}`;
+  return `Saved. Bring it back in Mail on the new computer.${without}${answer.unreadable}`;
 };
 
 const bringBack = async (): Promise<string | null> => {

@@ -22,6 +22,7 @@ import { openDatabase } from './open.ts';
 import * as outbox from './outbox.ts';
 import * as owed from './owed.ts';
 import * as ranges from './ranges.ts';
+import { copyReadable, type ReadablePart, type Unreadable } from './readable-part.ts';
 import { type Reconciled, reconcile, type ServerAnswer } from './reconcile.ts';
 import { roomTaken } from './room.ts';
 import { migrateStore } from './schema.ts';
@@ -59,6 +60,7 @@ export class Store {
   readonly attachment: ServiceAttachment;
   readonly #upkeep: Upkeep;
   #notAgainBefore = 0;
+  #rest: ReadablePart | null = null;
   readonly #thread: StoreThread;
   readonly #turn: Turn;
   /** Whether the program's own thread waits for its turn to write. Always false there. */
@@ -151,6 +153,40 @@ export class Store {
     if (mended.length === 0) this.#notAgainBefore = performance.now() + MENDING_PAUSE_MS;
     else this.#upkeep.soon();
     return mended.length > 0;
+  }
+
+  /**
+   * For what shows or copies contacts and events, and writes nothing: where some of them are damaged, it is done with the
+   * others.
+   */
+  leniently<T>(read: (store: Store, unreadable: Unreadable) => T): T {
+    const withTheRest = (failure: unknown) => {
+      if (faultKind(failure) !== 'damaged') throw failure;
+      const { store, unreadable } = this.#readable();
+      if (unreadable.contacts + unreadable.events === 0) throw failure;
+      return read(store, unreadable);
+    };
+    try {
+      const answer = read(this, { contacts: 0, events: 0 });
+      return answer instanceof Promise ? (answer.catch(withTheRest) as T) : answer;
+    } catch (failure) {
+      return withTheRest(failure);
+    }
+  }
+
+  /** As the last lenient reading found. */
+  unreadable(): Unreadable {
+    return this.#rest?.unreadable ?? { contacts: 0, events: 0 };
+  }
+
+  /** It holds until something is written, here or by the other thread. */
+  #readable(): ReadablePart {
+    const changes = this.sql('SELECT total_changes()').pluck().get();
+    const version = `${this.db.pragma('data_version', { simple: true })} ${changes}`;
+    if (this.#rest?.version === version) return this.#rest;
+    const store = new Store(':memory:');
+    this.#rest = { version, store, unreadable: copyReadable(this.db, store) };
+    return this.#rest;
   }
 
   /** Messages that lists and search do not know yet, because what they read was damaged and is being made anew. */

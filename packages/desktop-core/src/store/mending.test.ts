@@ -99,3 +99,31 @@ test('what tells how far a folder is fetched may be damaged: the next fetch find
     assert.deepEqual(store.missingRanges(all), [], tree);
   }
 });
+
+test('damaged contacts and events are left out and counted by what shows or copies them, and by nothing that writes', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const disk = new TemporaryStore(t);
+  const calendarId = disk.store.addCalendar({ name: 'Mine', colour: '#000000' });
+  const [book] = disk.store.contactBooks();
+  const note = 'x'.repeat(900);
+  for (let day = 10; day < 30; day += 1) {
+    const startsWall = `2027-01-${day}T10:00:00`;
+    disk.store.putEvent({ calendarId, uid: `${day}`, summary: `${day}`, startsWall, description: note });
+    disk.store.putContact({ bookId: book?.id ?? 0, fullName: `${day}`, note, fields: [] });
+  }
+  const leaf = disk.store.db.prepare("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' LIMIT 1").pluck();
+  ruinPages(
+    disk.store,
+    ['contacts', 'events'].map((table) => Number(leaf.get(table))),
+  );
+
+  const store = disk.reopen();
+  const year = { from: Date.UTC(2027), to: Date.UTC(2028) };
+  assert.throws(() => store.occurrences(year), { code: /^SQLITE_CORRUPT/ });
+  const events = store.leniently((held) => held.occurrences(year)).length;
+  const people = store.leniently((held) => held.findContacts({ term: '', limit: 99 })).total;
+  const cards = (await store.leniently((held) => held.exportVcards(null))).match(/^BEGIN:VCARD/gm)?.length;
+  assert.ok(events > 10 && people > 10);
+  assert.deepEqual(store.unreadable(), { contacts: 20 - people, events: 20 - events });
+  assert.equal(cards, people);
+});

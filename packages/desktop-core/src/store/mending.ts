@@ -79,7 +79,8 @@ function makeAnew(store: Store, damaged: Damage[], settings: Settings): string[]
     store.owe({ kind: refilledBy, below, left });
   }
   for (const { table, index } of damaged) {
-    if (index === null || mended.includes(table)) continue;
+    // An index is made from its table, which then must be whole.
+    if (index === null || damaged.some((other) => other.index === null && other.table === table)) continue;
     makeIndexAnew(db, table, index);
     mended.push(index);
   }
