@@ -161,7 +161,8 @@ export class ImapClient {
   markSeen(folder: string, uid: number, numbering: changes.Numbering): Promise<true> {
     return changes.markSeen(this.#connection, folder, uid, numbering);
   }
-  setFlag(folder: string, uid: number, flag: string, on: boolean, numbering: changes.Numbering): Promise<true> {
+  /** False when the message is no longer there. */
+  setFlag(folder: string, uid: number, flag: string, on: boolean, numbering: changes.Numbering): Promise<boolean> {
     return changes.setFlag(this.#connection, folder, uid, flag, on, numbering);
   }
   /** False for a folder that is empty on the server. */

@@ -287,6 +287,17 @@ test('read marks and stars change here first, and the server hears of each messa
   assert.match(lines.at(-1) ?? '', /^could not mark unread on the server: ./);
 });
 
+test('a mark on a message that a phone has just moved stays, and nobody is told that the server has it', async (t) => {
+  const { mailbox, imap, deliver, fetch } = await setUp(t);
+  deliver().flags.add('\\Seen');
+  await fetch();
+  for (const { raw, flags } of imap.folder('INBOX').messages.splice(0)) imap.deliver('Archive', raw, { flags });
+  assert.equal((await mailbox.markUnread(1, CONVERSATION)).server, false);
+  await fetch();
+  const [held] = mailbox.store.threadMessages({ accountId: 1, threadId: CONVERSATION });
+  assert.deepEqual([held?.folder, held?.flags], ['Archive', '[]']);
+});
+
 test('junk takes what others wrote and remembers the sender as a rule, and not junk undoes both', async (t) => {
   const { mailbox, deliver, fetch, subjectsAt } = await setUp(t);
   deliver({ from: 'early@example.net' });

@@ -280,17 +280,20 @@ async function flagOnServer(
   const there = messages.filter((message) => !isGone(message));
   if (there.length === 0) return true;
   return tellServer(mailbox, { accountId, pressedAt }, deed, async (client) => {
+    let isMissing = false;
     for (const message of there) {
       const moved = movedTo(mailbox, message);
       const { folder, uid, uidvalidity } = moved ?? message;
       const key = { accountId, folder, uid, uidvalidity };
       const now = mailbox.store.getMessage(key);
       const isOn = flag === SEEN ? isSeen(parseFlags(now?.flags)) : now?.starred === 1;
+      if (now && isOn !== on) continue;
       // Where it was moved to it may not have been fetched yet.
-      if (now ? isOn !== on : !moved) continue;
-      await client.setFlag(folder, uid, flag, on, { uidvalidity });
-      mailbox.store.noteServerFlag(key, flag, on);
+      const isThere = (now || moved) && (await client.setFlag(folder, uid, flag, on, { uidvalidity }));
+      if (isThere) mailbox.store.noteServerFlag(key, flag, on);
+      else isMissing = true;
     }
+    if (isMissing) throw refused('NOT_THERE', 'Another program has moved or deleted it.');
   });
 }
 

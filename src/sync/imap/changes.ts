@@ -46,6 +46,7 @@ export async function markSeen(
   );
 }
 
+/** False when the message is no longer there: a server accepts that as well. */
 export async function setFlag(
   connection: Connection,
   folder: string,
@@ -53,18 +54,28 @@ export async function setFlag(
   flag: string,
   on: boolean,
   { uidvalidity }: Numbering,
-): Promise<true> {
+): Promise<boolean> {
   await connection.openForChange(folder, uidvalidity);
-  return connection.demand(
+  const there = await connection.demand(
     ['FLAG_FAILED', 'Could not update this message on your mail server.'],
     ['FLAG_REFUSED', 'Your mail server did not accept that change, so nothing changed there.'],
     async (library) => {
-      const changed = on
-        ? await library.messageFlagsAdd(String(uid), [flag], BY_UID)
-        : await library.messageFlagsRemove(String(uid), [flag], BY_UID);
-      return changed && true;
+      const told: (number | undefined)[] = [];
+      const note = (change: { uid?: number }) => told.push(change.uid);
+      library.on('flags', note);
+      try {
+        const changed = on
+          ? await library.messageFlagsAdd(String(uid), [flag], BY_UID)
+          : await library.messageFlagsRemove(String(uid), [flag], BY_UID);
+        if (!changed) return false;
+      } finally {
+        library.off('flags', note);
+      }
+      // Most servers tell the new flags. Where one does not, it has to be asked.
+      return told.includes(uid) ? [uid] : library.search({ uid: String(uid) }, BY_UID);
     },
   );
+  return there.length > 0;
 }
 
 export async function markAllSeen(connection: Connection, folder: string): Promise<boolean> {

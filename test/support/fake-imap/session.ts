@@ -235,8 +235,13 @@ const COMMANDS: Record<string, Command> = {
   async MOVE(session, words, byUid) {
     writable(session);
     const moved = chosen(session, words[0], byUid).map(({ message }) => message);
-    await session.say(`* OK ${copy(session, words, byUid)}`);
-    await remove(session, moved);
+    const answer = copy(session, words, byUid);
+    try {
+      await session.say(`* OK ${answer}`);
+    } finally {
+      // One step (RFC 6851 section 3.3), also when nobody hears of it.
+      await remove(session, moved);
+    }
   },
 };
 
