@@ -8,6 +8,7 @@ import { refreshList } from './list/refresh.ts';
 import { paintAccounts } from './rail/mailboxes.ts';
 import { followRenamedFolder } from './rail/renamed-folder.ts';
 import { accountId, accounts, isSoloWindow, setAccounts } from './state.ts';
+import { followStar } from './triage/stars.ts';
 
 const credentials = (mailboxes: MailboxRecord[]): string =>
   JSON.stringify(mailboxes.map(({ id, hasPassword, passwordSessionOnly }) => [id, hasPassword, passwordSessionOnly]));
@@ -22,6 +23,7 @@ export async function redrawMail(): Promise<void> {
   await readMailboxes().catch(() => {});
   if (await followRenamedFolder().catch(() => false)) keepPlace();
   await Promise.allSettled([refreshList(), refreshOutbox(), refreshDraftCount()]);
+  followStar();
 }
 
 async function readMailboxes(): Promise<void> {

@@ -8,6 +8,7 @@ import { refreshDraftCount } from './composer/draft-count.ts';
 import { readSignOff } from './composer/mailbox-in-hand.ts';
 import { refreshRecovery } from './composer/recovery.ts';
 import { askToBeTheEmailApp } from './email-app.ts';
+import { takeUpFetches } from './fetching/get-mail.ts';
 import { listenForMenuCommands } from './keys/commands.ts';
 import { restoreLayout } from './layout/restore.ts';
 import { restoreArrangement } from './list/arrangement-controls.ts';
@@ -87,6 +88,7 @@ async function showMail(): Promise<void> {
     // From there the arrow keys lead to the rows; a ring round one would be there before any key.
     if (document.activeElement === document.body) $('list').focus({ preventScroll: true });
   }
+  takeUpFetches();
   void askToBeTheEmailApp();
   void showUpdateLine();
 }

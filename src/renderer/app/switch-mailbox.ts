@@ -8,7 +8,7 @@ import { refreshDraftCount } from './composer/draft-count.ts';
 import { readSignOff } from './composer/mailbox-in-hand.ts';
 import { refreshRecovery } from './composer/recovery.ts';
 import { writing } from './composer/state.ts';
-import { freeGetMail } from './fetching/get-mail.ts';
+import { freeGetMail, takeUpFetches } from './fetching/get-mail.ts';
 import { refreshOutbox } from './list/outbox-line.ts';
 import { clearPicked } from './list/picks.ts';
 import { emptyList, refreshList } from './list/refresh.ts';
@@ -83,6 +83,7 @@ export async function switchAccount(id: number): Promise<void> {
   paintRail();
   void neighbours.settings?.mailboxTaken();
   await Promise.all([refreshList(), refreshFolders(), readSignOff(id)]);
+  takeUpFetches();
   for (const refresh of [refreshOutbox, refreshDraftCount, refreshRecovery]) {
     if (accountId === id) await refresh();
   }
@@ -97,5 +98,6 @@ export async function showAllMailboxes(): Promise<void> {
   paintAccounts();
   paintRail();
   await refreshList();
+  takeUpFetches();
   await Promise.all([refreshOutbox(), refreshDraftCount()]);
 }

@@ -96,6 +96,13 @@ export function fillIfChanged(element: Element, look: unknown, fill: () => unkno
   fill();
 }
 
+/** Writes what differs: the engine lays out and paints anew even for what already stood there. */
+export function dress<Kind extends Element>(element: Kind, look: Partial<Kind>): void {
+  for (const [name, value] of Object.entries(look)) {
+    if (Reflect.get(element, name) !== value) Reflect.set(element, name, value);
+  }
+}
+
 /** Puts these one after the other, from `place` on. What stands where it belongs is not touched. */
 export function putInOrder(parent: Element, elements: Element[], place: Element | null): void {
   let next = place;

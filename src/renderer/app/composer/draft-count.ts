@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, dress } from '../../kit/elements.ts';
 import { askMailboxes } from '../list/every-mailbox.ts';
 import { refreshList } from '../list/refresh.ts';
 import { accountId, localView } from '../state.ts';
@@ -10,7 +10,7 @@ export async function refreshDraftCount(): Promise<void> {
   try {
     const counts = await askMailboxes(vtr.draftCounts);
     const open = counts.reduce((sum, { got }) => sum + got.open, 0);
-    if (accountId === mailbox) $('n-drafts').textContent = open ? String(open) : '';
+    if (accountId === mailbox) dress($('n-drafts'), { textContent: open ? String(open) : '' });
   } catch {}
 }
 

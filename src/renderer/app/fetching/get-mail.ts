@@ -1,4 +1,5 @@
 import type { FetchedWindow, SyncOutcome } from '../../../bridge/operations/fetching.ts';
+import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { nothingWrong, notWrongAnyMore, wentWrong } from '../../kit/failure.ts';
@@ -9,7 +10,7 @@ import { refreshFolders } from '../rail/folders.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
 import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
 import { accountId, accounts, unified } from '../state.ts';
-import { paintSyncStatus } from './sync-status.ts';
+import { forgetFetchSaid, paintOlder, paintSyncStatus, sayOfFetch } from './sync-status.ts';
 
 /** What the status line says as the page opens. */
 const NOT_YET = $('sync-line').textContent;
@@ -80,7 +81,7 @@ async function fetchEvery(): Promise<void> {
       wentWrong(failed.what, failed.why, syncNow);
     } else {
       nothingWrong();
-      said(sumOf(outcomes.flatMap((outcome) => (outcome.skipped ? [] : [outcome]))));
+      sayOfFetch(sumOf(outcomes.flatMap((outcome) => (outcome.skipped ? [] : [outcome]))));
     }
     await refreshList().catch(() => {});
   }
@@ -108,12 +109,21 @@ export function followFetches(): void {
     if (mailbox !== null) signsInAgain(mailbox);
   }
   failures = failures.filter((failure) => !isPast(failure));
-  if (![NOT_YET, COULD_NOT].includes($('sync-line').textContent)) return;
-  const here = accounts.filter(({ id }) => unified() || id === accountId);
+  if (!['', NOT_YET, COULD_NOT].includes($('sync-line').textContent)) return;
+  const here = mailboxesHere();
   const fetched = here.flatMap(({ lastFetch }) => lastFetch ?? []);
   const [only] = fetched;
-  if (unified() && fetched.length === here.length) said(sumOf(fetched));
+  if (unified() && fetched.length === here.length) sayOfFetch(sumOf(fetched));
   else if (!unified() && only) paintSyncStatus(only);
+}
+
+const mailboxesHere = (): MailboxRecord[] => accounts.filter(({ id }) => unified() || id === accountId);
+
+/** Another mailbox is on screen: what is said and offered of fetching is about that one. */
+export function takeUpFetches(): void {
+  forgetFetchSaid();
+  paintOlder(unified() ? null : (mailboxesHere()[0]?.lastFetch ?? null));
+  followFetches();
 }
 
 /** Any answer proves that the sign-in works again, and some refusals that it does not. */

@@ -1,6 +1,6 @@
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
-import { said } from '../../kit/notices.ts';
+import { said, unsaid } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
@@ -15,6 +15,17 @@ interface Fetched {
   refillGivenUp?: number;
 }
 
+/** What the status line last said of a fetch. */
+let saidOfFetch = '';
+
+export function sayOfFetch(words: string): void {
+  saidOfFetch = words;
+  said(words);
+}
+
+/** It was about another mailbox than the one in hand now. */
+export const forgetFetchSaid = (): void => unsaid(saidOfFetch);
+
 /** Says how a fetch of the mailbox in hand went, and offers older mail when there is some. */
 export function paintSyncStatus(result: Fetched): void {
   const { fetched = 0, complete, older, window, refillLeft, refillGivenUp } = result;
@@ -26,7 +37,7 @@ export function paintSyncStatus(result: Fetched): void {
     parts.push(`${counted(waiting, 'message is', 'messages are')} still waiting for their contents`);
   }
   if (givenUp > 0) parts.push(`${counted(givenUp, 'message')} could not be downloaded from the server`);
-  said(parts.join(' · '));
+  sayOfFetch(parts.join(' · '));
   paintOlder(result);
 }
 

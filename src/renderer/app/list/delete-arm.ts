@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, dress } from '../../kit/elements.ts';
 import { said, unsaid } from '../../kit/notices.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { deletesForGood } from '../on-screen.ts';
@@ -40,7 +40,7 @@ export function paintDeleteArm(): void {
     const row = items[Number(element.dataset.index)];
     const armed = deleteArmed.armedFor === armFor(row);
     button?.classList.toggle('armed', armed);
-    if (button)
-      button.title = armed ? `Press again to ${deletesForGood(row) ? 'delete for good' : 'move to Trash'}` : 'Delete';
+    const again = `Press again to ${deletesForGood(row) ? 'delete for good' : 'move to Trash'}`;
+    if (button) dress(button, { title: armed ? again : 'Delete' });
   }
 }

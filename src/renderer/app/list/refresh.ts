@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, dress } from '../../kit/elements.ts';
 import { folderLabel } from '../../kit/folder-names.ts';
 import { noteAboveList } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
@@ -71,8 +71,7 @@ function readView(): Promise<() => void> {
 }
 
 function paintHeading(title: string): void {
-  $('view-title').textContent = title;
-  $('view-title').title = title;
+  dress($('view-title'), { textContent: title, title });
   $('view-title').classList.toggle('long', title.length > 18);
   // The line about messages on their way out belongs to the mail.
   document.body.classList.toggle('list-local', localView !== null);
@@ -178,6 +177,6 @@ const sumOver = <Item>(list: Item[], count: (item: Item) => number): number =>
 
 /** Beside the court's entry in the rail. Answers whether there is anything. */
 function paintCount(court: string, count: number): boolean {
-  $(`n-${court}`).textContent = count > 0 ? String(count) : '';
+  dress($(`n-${court}`), { textContent: count > 0 ? String(count) : '' });
   return count > 0;
 }

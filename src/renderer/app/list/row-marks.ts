@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, dress } from '../../kit/elements.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items } from '../state.ts';
 
@@ -18,20 +18,19 @@ export function paintBeingMoved(): void {
 export function markOpen(element: HTMLElement, open: boolean): void {
   element.classList.toggle('open', open);
   element.classList.toggle('sel', open);
-  element.ariaCurrent = open ? 'true' : null;
+  dress(element, { ariaCurrent: open ? 'true' : null });
 }
 
 export function markPicked(element: HTMLElement, isPicked: boolean): void {
   element.classList.toggle('picked', isPicked);
   const tick = element.querySelector('.msg-pick');
-  if (tick) tick.ariaPressed = String(isPicked);
+  if (tick) dress(tick, { ariaPressed: String(isPicked) });
 }
 
 export function markStar(element: HTMLElement, starred: boolean): void {
   const star = element.querySelector<HTMLElement>('.msg-star');
   if (!star) return;
   star.classList.toggle('on', starred);
-  star.ariaPressed = String(starred);
-  star.title = starred ? 'Remove star' : 'Star this';
-  star.ariaLabel = star.title;
+  const title = starred ? 'Remove star' : 'Star this';
+  dress(star, { ariaPressed: String(starred), title, ariaLabel: title });
 }

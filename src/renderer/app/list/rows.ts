@@ -1,4 +1,4 @@
-import { avatar, icon, make } from '../../kit/elements.ts';
+import { avatar, dress, icon, make } from '../../kit/elements.ts';
 import { goneNote } from '../../kit/gone-note.ts';
 import { counted, shortTime } from '../../kit/words.ts';
 import { noteWhereItIsListed } from '../open-conversation.ts';
@@ -141,12 +141,15 @@ function makeControls(): RowControls {
 
 /** What changes without the row being another one. */
 function dressRow(element: HTMLElement, row: Row, index: number, { who, subject, when, mailbox }: RowFace): void {
-  element.className = row.unread ? 'msg unread' : 'msg';
-  element.role = 'article';
-  element.ariaLabel = `${row.unread ? 'Unread: ' : ''}${who}, ${subject}, ${when}${mailbox ? `, ${mailbox.tag}` : ''}`;
-  element.tabIndex = 0;
+  element.classList.toggle('msg', true);
+  element.classList.toggle('unread', row.unread);
+  dress(element, {
+    role: 'article',
+    ariaLabel: `${row.unread ? 'Unread: ' : ''}${who}, ${subject}, ${when}${mailbox ? `, ${mailbox.tag}` : ''}`,
+    tabIndex: 0,
+    draggable: !unified() && localView === null && row.threadId !== '',
+  });
   element.dataset.index = String(index);
-  element.draggable = !unified() && localView === null && row.threadId !== '';
   markOpen(element, index === openIndex);
   markPicked(element, picked.has(pickKeyOf(row)));
   markStar(element, row.starred === true);

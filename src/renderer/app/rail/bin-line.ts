@@ -1,4 +1,4 @@
-import { $ } from '../../kit/elements.ts';
+import { $, dress } from '../../kit/elements.ts';
 import { folderLabel } from '../../kit/folder-names.ts';
 import { SecondPress } from '../../kit/second-press.ts';
 import { inBin } from '../on-screen.ts';
@@ -18,7 +18,6 @@ export function paintBinLine(): void {
     return;
   }
   const label = folderLabel(folder ?? '');
-  $('bin-empty').textContent = binArmed.armedFor
-    ? `Delete everything in ${label} for good — press again`
-    : `Empty ${label}`;
+  const again = `Delete everything in ${label} for good — press again`;
+  dress($('bin-empty'), { textContent: binArmed.armedFor ? again : `Empty ${label}` });
 }

@@ -1,5 +1,5 @@
 import type { HeldFolder } from '../../../bridge/operations/reading.ts';
-import { $, icon, make, putInOrder } from '../../kit/elements.ts';
+import { $, dress, icon, make, putInOrder } from '../../kit/elements.ts';
 import { folderLabel, heldFolders } from '../../kit/folder-names.ts';
 import { accountId, folder, folderKinds, localView } from '../state.ts';
 import { paintBinLine } from './bin-line.ts';
@@ -64,7 +64,7 @@ function folderEntry({ name }: HeldFolder): HTMLButtonElement {
 
 function dressFolder(entry: HTMLElement, { name, kind, unread }: HeldFolder): void {
   const count = entry.querySelector('.count');
-  if (count) count.textContent = unread ? String(unread) : '';
+  if (count) dress(count, { textContent: unread ? String(unread) : '' });
   if (kind) entry.dataset.kind = kind;
   else delete entry.dataset.kind;
   markEntry(entry, localView === null && name === folder);

@@ -1,11 +1,11 @@
 import { call } from '../../kit/call.ts';
-import { $, icon, make } from '../../kit/elements.ts';
+import { $, fillIfChanged, icon, make } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailRows, markStar } from '../list/row-marks.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
-import { items, openId, type Row } from '../state.ts';
+import { items, openId, openIndex, type Row } from '../state.ts';
 
 /** Its star in the list, where a search can show it several times, and in the reader. */
 function showStar(row: Row, on: boolean): void {
@@ -21,11 +21,17 @@ function showStar(row: Row, on: boolean): void {
   if (inReader && key === openId) paintStarButton(inReader, on);
 }
 
+/** Another window or the server can have changed the star of what is being read. */
+export function followStar(): void {
+  const row = items[openIndex];
+  if (row) showStar(row, row.starred === true);
+}
+
 /** The reader's button also says it in words. */
 export function paintStarButton(button: HTMLElement, on: boolean): void {
   button.ariaPressed = String(on);
   button.classList.toggle('on', on);
-  button.replaceChildren(icon('star'), make('span', '', on ? 'Starred' : 'Star'));
+  fillIfChanged(button, on, () => button.replaceChildren(icon('star'), make('span', '', on ? 'Starred' : 'Star')));
 }
 
 /** It shows at once: the server takes its time. Answers whether the server took it. */
