@@ -11,6 +11,13 @@ const REST_PER_READING = 9;
 /** Whatever takes no longer is not felt. */
 const QUICK_MS = 4;
 
+/** A window that nobody sees draws nothing. */
+const letterDrawn = (): Promise<unknown> =>
+  new Promise((drawn) => {
+    requestAnimationFrame(() => setTimeout(drawn));
+    setTimeout(drawn, 100);
+  });
+
 /** The main process holds one composer at a time: the last words of one go before the next begins. */
 let turn: Promise<unknown> = Promise.resolve();
 
@@ -40,6 +47,8 @@ export class Autosave {
   #saving: Promise<void> | null = null;
   /** Until it ends, edits wait: the last reading took long. */
   #rest: ReturnType<typeof setTimeout> | null = null;
+  /** Reading it and handing it over takes as long as a frame. */
+  #isLong = false;
   /** The message is being sent, and its draft has to stay as it is. */
   #held = false;
   #closed = false;
@@ -98,7 +107,7 @@ export class Autosave {
   touch(): void {
     this.#unsaved = true;
     if (this.#saving || this.#rest || this.#held || this.#closed) return;
-    this.#saving = this.#save();
+    this.#saving = this.#isLong ? letterDrawn().then(() => this.#save()) : this.#save();
   }
 
   /** Answers whether everything is saved. */
@@ -118,7 +127,8 @@ export class Autosave {
     const started = performance.now();
     const words = this.#words();
     const took = performance.now() - started;
-    if (took > QUICK_MS) this.#rest = setTimeout(() => this.#endRest(), took * REST_PER_READING);
+    this.#isLong = took > QUICK_MS;
+    if (this.#isLong) this.#rest = setTimeout(() => this.#endRest(), took * REST_PER_READING);
     return words;
   }
 
