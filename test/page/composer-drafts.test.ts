@@ -248,6 +248,15 @@ test('From decides the mailbox, the draft and an untouched sign-off', async () =
   assert.equal(await body(live), '\n\n-- \nAnn at home\n');
   await live.run(({ switchAccount }) => switchAccount(1));
 
+  // Emptied again, it holds nothing but the sign-off of its new address.
+  await write(live);
+  await choose('team');
+  await fill(live, { 'c-subject': 'Hm' });
+  await live.until(({ writing }) => writing?.autosave.row);
+  await fill(live, { 'c-subject': '' });
+  await live.click('#composer-close');
+  await untilDrafts(live, []);
+
   await write(live);
   await choose('team');
   assert.equal(await body(live), '\n\n-- \nThe Team\n');

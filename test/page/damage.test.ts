@@ -44,13 +44,20 @@ test('words that cannot be written hold back a quit once for each trouble, where
   // Whoever closed the window to its icon must see it again, or nobody reads why.
   const quit = () => live.program.run(({ shell }) => void setImmediate(() => shell.app.quit()));
   const isBack = () => live.program.run(({ frame }) => frame.mainWindow?.isVisible());
+  await live.run(({ openSettings }) => openSettings());
   await live.program.run(({ frame }) => frame.mainWindow?.hide());
   await quit();
   await until(async () => (await isBack()) === true, 'the window');
-  assert.equal(await live.run(({ $ }) => $('composer-note').hidden), false, 'it says so still');
+  const isOnTop = () =>
+    live.until(({ $ }) => {
+      const { x, y } = $('sync-alert-text').getBoundingClientRect();
+      return $('sync-alert').contains(document.elementFromPoint(x + 1, y + 1));
+    });
+  await isOnTop();
+  await live.click('#settings-close');
 
   await setWritable(true);
-  await live.until(({ $ }) => $('composer-note').hidden);
+  await live.until(({ $ }) => $('composer-note').hidden && $('sync-alert').hidden);
   await live.click('#composer-close');
   await setWritable(false);
   // Another window's composer, which is closed already.
@@ -62,7 +69,7 @@ test('words that cannot be written hold back a quit once for each trouble, where
     drafts?.closeActive();
   });
   await quit();
-  await live.until(({ $ }) => !$('sync-alert').hidden);
+  await isOnTop();
   assert.equal(
     await live.run(({ $ }) => $('sync-alert-text').textContent),
     'A message is not in Drafts yet. Quit again to leave without it.',

@@ -6,10 +6,10 @@ import { StoredFiles } from './attachments.ts';
 import type { Composer, Drafts } from './index.ts';
 
 /** What Send names of a draft. A reply stays a reply: that is for the draft to know. */
-export type SentWords = Omit<DraftSnapshot, 'kind'>;
+type SentWords = Omit<DraftSnapshot, 'kind'>;
 
 /** The draft that a message is made from, as it was written for this send. */
-export interface DraftHandover {
+interface DraftHandover {
   id: number;
   rev: number;
   /** Null when the page that sends does not hold the writer. */
@@ -27,12 +27,12 @@ export async function sendComposed(
 ): Promise<SendQueued> {
   const { text, html, sendAt, ...words } = message;
   const snapshot = { ...words, bodyText: text, bodyHtml: html };
-  const handover = drafts.beforeSend({ accountId, page, snapshot });
+  const handover = beforeSend(drafts, { accountId, page, snapshot });
   const draft = handover && { id: handover.id, rev: handover.rev };
   if (handover) drafts.beingSent.add(handover.id);
   try {
     const queued = await mailbox.send(accountId, { ...message, draft });
-    drafts.afterSend(handover);
+    afterSend(drafts, handover);
     // The draft keeps copies of its own, and gives those back.
     for (const id of message.attachmentIds) drafts.attachments.drop(id);
     return queued;
@@ -53,11 +53,11 @@ export function takeBack(
   { accountId, outboxId }: { accountId: number; outboxId: number },
 ): { cancelled: boolean; reason: string | null; draftId: number | null } {
   const answer = mailbox.cancelSend(accountId, outboxId);
-  return { ...answer, draftId: answer.cancelled ? drafts.releaseFor({ accountId, outboxId }) : null };
+  return { ...answer, draftId: answer.cancelled ? releaseFor(drafts, { accountId, outboxId }) : null };
 }
 
 /** Makes the words durable. Null only when the mailbox is gone. */
-export function beforeSend(
+function beforeSend(
   drafts: Drafts,
   { accountId, page, snapshot }: { accountId: number; page: number; snapshot: SentWords },
 ): DraftHandover | null {
@@ -120,13 +120,13 @@ function withoutWriter(drafts: Drafts, accountId: number, page: number, snapshot
 }
 
 /** The message is queued: the composer it came from lets go of its draft, if it is still open. */
-export function afterSend(drafts: Drafts, sent: DraftHandover | null): void {
+function afterSend(drafts: Drafts, sent: DraftHandover | null): void {
   if (sent) drafts.sent.add(sent.id);
   if (sent?.composer) drafts.closeActive({ token: sent.composer.token });
 }
 
 /** The message was taken back: its draft is open again. */
-export function releaseFor(
+function releaseFor(
   { store, sessionId, sent }: Drafts,
   { accountId, outboxId }: { accountId: number; outboxId: number },
 ): number | null {

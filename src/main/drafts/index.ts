@@ -20,7 +20,6 @@ import type { Pushes } from '../../bridge/operations/pushes.ts';
 import type * as attach from '../files/attach.ts';
 import { messageOf } from '../log.ts';
 import { StoredFiles } from './attachments.ts';
-import * as handover from './handover.ts';
 import * as left from './recovery.ts';
 import { composerDraft, snapshotOf } from './stored.ts';
 
@@ -304,18 +303,6 @@ export class Drafts {
   /** A mailbox is being removed. Never inside a transaction. */
   forgetAccount({ accountId }: { accountId: number }): { discarded: number } {
     return left.forgetAccount(this, accountId);
-  }
-
-  // From the composer to the outbox, and back
-
-  beforeSend(asked: { accountId: number; page: number; snapshot: handover.SentWords }): handover.DraftHandover | null {
-    return handover.beforeSend(this, asked);
-  }
-  afterSend(sent: handover.DraftHandover | null): void {
-    handover.afterSend(this, sent);
-  }
-  releaseFor(entry: { accountId: number; outboxId: number }): number | null {
-    return handover.releaseFor(this, entry);
   }
 
   /** What one write stores. A draft never keeps a time to send at: it is chosen anew with every Send. */

@@ -1,14 +1,14 @@
 import { messageOf } from '../kit/call.ts';
-import { wentWrong } from '../kit/failure.ts';
+import { heldBack, notWrongAnyMore, wentWrong } from '../kit/failure.ts';
 import { folderPath } from '../kit/folder-names.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { said } from '../kit/notices.ts';
 import { noteUpdate, offerUpdate } from '../kit/update-offer.ts';
-import { counted } from '../kit/words.ts';
 import { openComposer } from './composer/composer.ts';
+import { keepWhatIsLeft } from './composer/keeping.ts';
 import { noteStore } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
-import { fetchingStopped } from './fetching/get-mail.ts';
+import { fetchingStopped, sayProgress } from './fetching/get-mail.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -16,6 +16,8 @@ import { paintRail } from './rail/rail.ts';
 import { redrawMail } from './redraw.ts';
 import { accountId, accounts, setView, unified } from './state.ts';
 import { switchAccount } from './switch-mailbox.ts';
+
+const QUIT_HELD_BACK = 'A message is not in Drafts yet. Quit again to leave without it.';
 
 /**
  * What the main process tells without being asked. Menu commands and right-click actions have files of their own.
@@ -47,17 +49,18 @@ export function listenForPushes(started: Promise<void>): void {
     ),
   );
   vtr.onFetchTrouble(fetchingStopped);
-  vtr.onSyncProgress(({ done, total, fetched }) =>
-    said(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`),
-  );
+  vtr.onSyncProgress(sayProgress);
   vtr.onDraftTrouble(({ saving = false, message = 'the app could not write to its own store.', holdsQuit }) => {
     // A composer can be open in any window; only the one on screen has something to lose.
     if (writing) writing.autosave.isStuck = !saving;
     noteStore(saving, writing ? `This message is not being saved: ${message}` : null);
-    if (!holdsQuit || writing) return;
-    // The words are those of a composer that was closed, or stands in another window.
+    if (saving) {
+      notWrongAnyMore(QUIT_HELD_BACK);
+      keepWhatIsLeft();
+    }
+    if (!holdsQuit) return;
     neighbours.calendar?.showView('mail').catch(() => {});
-    wentWrong('A message is not in Drafts yet. Quit again to leave without it.', message);
+    heldBack(QUIT_HELD_BACK, message);
   });
 }
 

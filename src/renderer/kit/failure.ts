@@ -18,9 +18,16 @@ export function wentWrong(what: string, why: unknown = null, again: (() => unkno
   $('sync-alert-fold', HTMLDetailsElement).open = false;
   tryTheFailedThingAgain = again;
   $('sync-alert-retry').hidden = again === null;
+  $('sync-alert').classList.remove('over-cards');
   $('sync-alert').hidden = false;
   // In a low window the notices scroll.
   $('sync-alert').scrollIntoView({ block: 'nearest' });
+}
+
+/** What a person asked for does not happen until this is read: no card may cover it. */
+export function heldBack(what: string, why: unknown): void {
+  wentWrong(what, why);
+  $('sync-alert').classList.add('over-cards');
 }
 
 export function nothingWrong(): void {

@@ -4,6 +4,9 @@ export { displayName, justTheAddress };
 
 export const counted = (count: number, one: string, more = `${one}s`): string => `${count} ${count === 1 ? one : more}`;
 
+/** Who throws a refused message away may want to mend it. */
+export const IN_DRAFTS = 'It will not be sent. It is in Drafts.';
+
 const MOST_NAMES = 3;
 
 /** “a.pdf”, “b.pdf” and so on. */

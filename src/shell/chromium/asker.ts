@@ -3,6 +3,10 @@ import { bringToFront, keepOver } from './stacking.ts';
 import type { BrowserWindow } from './window.ts';
 
 const CANCELLED = 1;
+const NOT_INSTALLED = 127;
+
+/** The system ends the dialog also when this program is killed, and could not. */
+const ENDS_WITH_US = 'command -v setpriv >/dev/null && exec setpriv --pdeathsig TERM "$0" "$@"; exec "$0" "$@"';
 
 /** A program of the desktop that asks the person one question, in a dialog of one of our windows. It ends with it. */
 export class Asker {
@@ -43,10 +47,10 @@ export class Asker {
 
   #run(program: string, args: string[], window: BrowserWindow | undefined): Promise<string[] | undefined> {
     return new Promise((resolve) => {
-      this.#process = execFile(program, args, (error, output) => {
+      this.#process = execFile('/bin/sh', ['-c', ENDS_WITH_US, program, ...args], (error, output) => {
         if (!error) return resolve(output.split('\n').filter(Boolean));
         const isOver = error.code === CANCELLED || error.signal;
-        if (!isOver && error.code !== 'ENOENT') console.error(`[${program}]`, error.message);
+        if (!isOver && error.code !== NOT_INSTALLED) console.error(`[${program}]`, error.message);
         resolve(isOver ? [] : undefined);
       });
       const { pid } = this.#process;

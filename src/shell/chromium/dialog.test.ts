@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { dialog, type FileQuestion, kdialogArguments, zenityArguments } from './dialog.ts';
 
 const question: FileQuestion = {
@@ -25,6 +28,20 @@ test('each desktop program is asked for files in its own words', () => {
   ]);
   assert.ok(zenityArguments({ ...question, save: false, folder: true }).includes('--directory'));
   assert.ok(kdialogArguments({ ...question, save: false, several: true }).includes('--multiple'));
+});
+
+test('a dialog ends also with a program that was killed', { skip: process.platform !== 'linux' }, async () => {
+  const asker = new URL('./asker.ts', import.meta.url).href;
+  const ask = `const { Asker } = await import('${asker}'); new Asker('sleep', ['100']);`;
+  const { pid } = spawn(process.execPath, ['--input-type=module', '-e', ask]);
+  assert.ok(pid);
+  const runs = (id: string) =>
+    existsSync(`/proc/${id}`) && readFileSync(`/proc/${id}/cmdline`, 'utf8').startsWith('sleep');
+  const dialog = () => readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim();
+  while (!runs(dialog())) await pause(20);
+  const shown = dialog();
+  process.kill(pid, 'SIGKILL');
+  while (runs(shown)) await pause(20);
 });
 
 test('a computer without file dialogs is told what to install, and nobody is taken to have cancelled', async () => {

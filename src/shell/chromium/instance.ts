@@ -75,7 +75,11 @@ export async function handOver(folder: string, launch: Launch): Promise<void> {
 }
 
 function listen(path: string, launched: (launch: Launch) => void): void {
-  rmSync(path, { force: true });
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // Listening fails then as well, and says so.
+  }
   server = createServer({ allowHalfOpen: true }, (socket) => {
     const pieces: Buffer[] = [];
     socket.on('data', (piece) => pieces.push(piece));

@@ -62,9 +62,15 @@ export class Autosave {
     row: number | null = null,
   ) {
     this.account = account;
-    // A body that holds nothing else is empty.
-    this.#about = { signature: signOff && signOffBlock(signOff), kind, isNew };
+    this.#about = { signature: '', kind, isNew };
+    this.signedWith(signOff);
     this.row = row;
+  }
+
+  /** A body that holds nothing else is empty. The main process hears of it as the next edit begins anew. */
+  signedWith(signOff: string): void {
+    this.#about.signature = signOff && signOffBlock(signOff);
+    this.#token = null;
   }
 
   /** Writes nothing: a message that nobody writes in leaves no draft. */

@@ -74,6 +74,7 @@ async function changeSender(of: Writing, key: string): Promise<void> {
   if (account === of.account) {
     const isSignedOff = swapSignOff(of, signOff);
     setSender(of, account, aliasId);
+    of.autosave.signedWith(of.signOff);
     if (of.autosave.isWritten) of.autosave.touch();
     saySentFrom(address, isSignedOff);
   } else await moveToMailbox(of, sender, signOff);

@@ -1,4 +1,4 @@
-import { wentWrong, whenAlertGoes } from '../../kit/failure.ts';
+import { notWrongAnyMore, wentWrong, whenAlertGoes } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
 import { namesOf } from '../../kit/words.ts';
 import type { Autosave } from './autosave.ts';
@@ -22,6 +22,7 @@ export async function keepInDrafts(
     wentWrong(failed, failure, keepWhatIsLeft);
     return false;
   }
+  notWrongAnyMore(failed);
   autosave.letGoOfFiles();
   if (missing.length > 0) said(`Kept in Drafts without ${namesOf(missing)}.`);
   await afterDraftChange();

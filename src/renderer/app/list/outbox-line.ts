@@ -3,16 +3,13 @@ import { call } from '../../kit/call.ts';
 import { $, fillIfChanged, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { said, sayShort } from '../../kit/notices.ts';
-import { counted } from '../../kit/words.ts';
+import { counted, IN_DRAFTS } from '../../kit/words.ts';
 import { accounts } from '../state.ts';
 import { mailboxesOnScreen } from './every-mailbox.ts';
 
 /** Nobody tells the page that a message has gone, so the line looks again while something waits. */
 const SOONEST_LOOK_MS = 5000;
 const LATEST_LOOK_MS = 60_000;
-
-/** Who throws a refused message away may want to mend it. */
-export const IN_DRAFTS = 'It will not be sent. It is in Drafts.';
 
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 let looks = 0;

@@ -1,6 +1,7 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
 import { $, make, onPress, textButton } from '../../kit/elements.ts';
+import { IN_DRAFTS } from '../../kit/words.ts';
 import { mail } from '../mail.ts';
 
 const FOUND = [
@@ -26,8 +27,12 @@ function unsureRow({ account_id, id, subject, to_addrs }: OutboxRow): HTMLElemen
     onPress(button, async () => {
       for (const each of buttons) each.disabled = true;
       try {
-        await call(vtr.resolveUnknown(account_id, id, outcome));
-        await Promise.all([refreshUnsure(), mail().refreshOutbox()]);
+        const { inDrafts } = await call(vtr.resolveUnknown(account_id, id, outcome));
+        if (inDrafts) {
+          line.textContent = `${subject || '(no subject)'} — ${IN_DRAFTS}`;
+          deeds.remove();
+        } else await refreshUnsure();
+        await mail().refreshOutbox();
       } catch (failure) {
         line.textContent = messageOf(failure);
         for (const each of buttons) each.disabled = false;
@@ -35,5 +40,6 @@ function unsureRow({ account_id, id, subject, to_addrs }: OutboxRow): HTMLElemen
     });
     return button;
   });
-  return make('li', '', line, make('div', 'button-row', ...buttons));
+  const deeds = make('div', 'button-row', ...buttons);
+  return make('li', '', line, deeds);
 }
