@@ -1,9 +1,11 @@
 import type { FetchedWindow, SyncOutcome } from '../../../bridge/operations/fetching.ts';
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
+import type { Pushes } from '../../../bridge/operations/pushes.ts';
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { nothingWrong, notWrongAnyMore, wentWrong } from '../../kit/failure.ts';
 import { said } from '../../kit/notices.ts';
+import { counted } from '../../kit/words.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { refreshFolders } from '../rail/folders.ts';
@@ -40,10 +42,15 @@ export async function syncNow(): Promise<void> {
   const here = mailboxOnScreen();
   if (here === null) return;
   getMailButton().disabled = true;
-  said('Connecting…');
+  sayOfFetch('Connecting…');
   if (here === 'all') await fetchEvery();
   else await fetchOne(here);
   if (mailboxOnScreen() === here) freeGetMail();
+}
+
+/** A fetch of a mailbox that was left goes on, and nobody here asked how far it is. */
+export function sayProgress({ done, total, fetched }: Pushes['vtr:sync-progress']): void {
+  if (getMailButton().disabled) sayOfFetch(`Fetching… ${done} of ${total} · ${counted(fetched, 'message')}`);
 }
 
 async function fetchOne(mailbox: number): Promise<void> {
