@@ -74,3 +74,21 @@ test('what was said of a fetch that failed goes with the next one that works, wh
   await live.until(({ $ }) => $('sync-alert').hidden && $('mailbox-alert').hidden);
   assert.match(String((await alerts())[2]), /^Up to date/);
 });
+
+test('the status line and the open message follow what is true of them, whoever changed it', async () => {
+  await using live = await LivePage.withMail();
+  await live.addMailbox('office@larsen.example');
+  await live.reload();
+  await live.read('First sketches for the new brochure');
+  // As another window does it.
+  await live.run(({ call, items, openIndex }) =>
+    call(vtr.setStarred(1, items[openIndex]?.threadId ?? '', true)).then(() => {}),
+  );
+  await live.until(() => document.querySelector('#reader [data-action="star"]')?.textContent === 'Starred');
+
+  live.imap.when(/^SELECT|^EXAMINE/, { delayMs: 700 });
+  await live.click('#btn-sync');
+  await live.run(({ switchAccount }) => switchAccount(2));
+  await until(() => live.program.run(({ frame }) => frame.mailbox?.syncing.size === 0), 'the fetch that was left');
+  assert.match(await live.run(({ $ }) => $('sync-line').textContent), /^Up to date/);
+});
