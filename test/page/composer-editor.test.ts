@@ -68,6 +68,8 @@ test('what is pasted is made harmless and goes into the message, wherever the ke
   });
   await live.until(({ $ }) => $('c-body').querySelector('td'));
   assert.equal(await live.run(({ $ }) => $('attach-list').textContent), '');
+  await type(live, 'after');
+  assert.match(await sentMarkup(live), /^<div>before<\/div><table>.+<\/table><div>after<\/div>$/);
 
   // Undo stays within one message.
   await live.run(() => {
@@ -186,6 +188,19 @@ test('lines, lists, quotes, code and tables are written and left by keys and but
       ['Enter', 'b'],
       '<div><br></div><table><tbody><tr><td><div>a</div><div>b</div></td><td></td></tr></tbody></table><div><br></div>',
     ],
+    [
+      '<ul><li>a</li></ul><div>b</div>',
+      'a',
+      ['Enter', 'Backspace', 'Backspace', 'c'],
+      '<ul><li>ac</li></ul><div>b</div>',
+    ],
+    ['<ul><li>a</li></ul><div>b</div>', 'a', ['Delete'], '<ul><li>ab</li></ul>'],
+    [
+      '<div>a</div><blockquote>b</blockquote>',
+      'a',
+      ['Enter', 'Delete', 'c'],
+      '<div>a</div><blockquote><div>cb</div></blockquote>',
+    ],
   ];
   for (const [markup, behind, deeds, sent] of cases) {
     await live.run(
@@ -205,7 +220,7 @@ test('lines, lists, quotes, code and tables are written and left by keys and but
     );
     for (const deed of deeds) {
       if (deed.startsWith('.')) await live.run(({ composerEditor }, name) => composerEditor.run(name), deed.slice(1));
-      else if (deed.includes('Enter')) await live.press(deed);
+      else if (/Enter|Backspace|Delete/.test(deed)) await live.press(deed);
       else await type(live, deed);
     }
     assert.equal(await sentMarkup(live), sent, `${markup} ${deeds}`);
@@ -267,6 +282,11 @@ test('Undo and Redo go through letters, commands, pastes and cuts one by one, an
   };
   assert.deepEqual(await walk('Control+z', '<div><br></div>'), seen.toReversed());
   assert.deepEqual(await walk('Control+Shift+z', all), seen);
+  await live.run(({ $ }) => $('c-subject').focus());
+  for (let times = 0; times < 3; times += 1) await live.press('Control+z');
+  assert.equal(await live.run(({ $ }) => $('c-subject', HTMLInputElement).value), '');
+  assert.equal(await sentMarkup(live), all);
+  await live.press('Control+Shift+z');
 
   await live.press('Control+Enter');
   await live.until(({ $ }) => $('composer').hidden);

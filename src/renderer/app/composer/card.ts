@@ -1,5 +1,6 @@
 import { lockCard } from '../../kit/cards.ts';
 import { $ } from '../../kit/elements.ts';
+import { forgetEdits } from '../../kit/undo-in-field.ts';
 import { typingEnds } from '../typing-on.ts';
 import { disarmDiscard, disarmSend } from './asked.ts';
 import { paintAttachments, showAttachmentRoom } from './attachments.ts';
@@ -30,6 +31,7 @@ export function showComposer(
   $('c-subject', HTMLInputElement).value = fields.subject;
   $('c-when', HTMLSelectElement).value = '';
   writeBody(body);
+  forgetEdits();
   paintFromPicker();
   paintCopyRows();
   paintAttachments();

@@ -202,8 +202,28 @@ const leaveListBackwards: Command = (state, dispatch) => {
   return ProseMirror.liftListItem(blockType('li'))(state, dispatch);
 };
 
+/** The words join the line before, also one that ends a list or a quote, which would first take the line in. */
+const joinLineBefore: Command = (state, dispatch, view) => {
+  const { $from } = state.selection;
+  const before = $from.node(-1)?.maybeChild($from.index(-1) - 1);
+  return Boolean(before?.content.size) && ProseMirror.joinTextblockBackward(state, dispatch, view);
+};
+
+/** The words of the next line join this one. Below an empty line, they stay in their list or quote. */
+const joinLineAfter: Command = (state, dispatch, view) => {
+  const { $from } = state.selection;
+  if ($from.parent.content.size > 0) return ProseMirror.joinTextblockForward(state, dispatch, view);
+  if (!ProseMirror.joinTextblockForward(state, undefined, view)) return false;
+  const next = ProseMirror.Selection.near(state.doc.resolve($from.after()));
+  dispatch?.(state.tr.setSelection(next).deleteRange($from.before(), $from.after()).scrollIntoView());
+  return true;
+};
+
 // Ctrl+Enter sends.
-const { 'Mod-Enter': _sends, ...libraryKeys } = ProseMirror.baseKeymap;
+const { 'Mod-Enter': _sends, Backspace: backspace, Delete: del, ...libraryKeys } = ProseMirror.baseKeymap;
+const no: Command = () => false;
+const deleteBackwards = ProseMirror.chainCommands(leaveListBackwards, joinLineBefore, backspace ?? no);
+const deleteForwards = ProseMirror.chainCommands(joinLineAfter, del ?? no);
 
 export const KEYS: Readonly<Record<string, Command>> = {
   ...libraryKeys,
@@ -216,5 +236,9 @@ export const KEYS: Readonly<Record<string, Command>> = {
     leaveByEmptyLine,
     nextLine,
   ),
-  Backspace: ProseMirror.chainCommands(leaveListBackwards, libraryKeys.Backspace ?? (() => false)),
+  Backspace: deleteBackwards,
+  'Mod-Backspace': deleteBackwards,
+  'Shift-Backspace': deleteBackwards,
+  Delete: deleteForwards,
+  'Mod-Delete': deleteForwards,
 };

@@ -1,5 +1,5 @@
 import type { RichNode } from '@veltrane/desktop-core/records';
-import type { Mark, Slice } from 'prosemirror-model';
+import type { Mark, Node as MessageNode, Slice } from 'prosemirror-model';
 import type { EditorState, Transaction } from 'prosemirror-state';
 import type { Transform } from 'prosemirror-transform';
 import type { EditorView, NodeView } from 'prosemirror-view';
@@ -44,9 +44,11 @@ let view: EditorView;
 
 const reader = ProseMirror.DOMParser.fromSchema(messageSchema);
 
-/** No caret can stand beside a table or a rule, so there is always a line above and below. */
+/** No caret can stand beside a table or a rule. */
+const isClosed = (block: MessageNode | null) => block?.isLeaf || block?.type.spec.isolating;
+
+/** There is always a line above and below. */
 function withOuterLines<Change extends Transform>(tr: Change): Change {
-  const isClosed = (block: Change['doc'] | null) => block?.isLeaf || block?.type.spec.isolating;
   if (isClosed(tr.doc.lastChild)) tr.insert(tr.doc.content.size, blockType('div').create());
   if (isClosed(tr.doc.firstChild)) tr.insert(0, blockType('div').create());
   return tr;
@@ -68,8 +70,6 @@ function stateOf(content: Node): EditorState {
 
 /** Puts another message into the editor, with a history of its own. No edit of a person. */
 export function writeBody(content: Node): void {
-  // Put in anew, the element loses the engine's own history, which other fields share with it.
-  view.dom.before(view.dom);
   view.updateState(stateOf(content));
   chooseSides();
 }
@@ -292,12 +292,10 @@ async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, 
   // What was copied here has its spaces as they are; elsewhere they are those of the markup.
   const preserveWhitespace = html.includes('data-pm-slice');
   const { content } = reader.parse(make('div', '', ...buildNodes(clean.nodes)), { preserveWhitespace });
-  const { to } = tr.selection;
+  // Below a table or a rule one goes on writing in a line of its own.
+  const pasted = isClosed(content.lastChild) ? content.addToEnd(blockType('div').create()) : content;
   // Tables stay closed: their cells would run into the line that they are pasted into.
-  tr.replaceSelection(ProseMirror.Slice.maxOpen(content, false));
-  const [behind, steps] = [tr.mapping.map(to), tr.steps.length];
-  const place = withOuterLines(tr).mapping.slice(steps).map(behind, -1);
-  inOneStep(tr.setSelection(ProseMirror.Selection.near(tr.doc.resolve(place))));
+  inOneStep(tr.replaceSelection(ProseMirror.Slice.maxOpen(pasted, false)));
   const { length } = clean.images;
   if (length === 1) {
     onNotice('One image was left out — pasted images are not sent. Attach the file instead.');

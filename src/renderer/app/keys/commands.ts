@@ -5,6 +5,7 @@ import { focusHome } from '../../kit/focus.ts';
 import { neighbours } from '../../kit/neighbours.ts';
 import { said } from '../../kit/notices.ts';
 import { laterToday } from '../../kit/times.ts';
+import { undoInField } from '../../kit/undo-in-field.ts';
 import { forwardFrom, replyTo } from '../composer/composer.ts';
 import { composerEditor } from '../composer/editor.ts';
 import { toggleReader } from '../layout/reading-pane.ts';
@@ -90,7 +91,7 @@ function runCommand(command: string): unknown {
     if (card && !(card === 'composer' && name.startsWith('format:'))) return;
   }
   if (name === 'undo' || name === 'redo') {
-    return $('c-body').matches(':focus') ? composerEditor.run(name) : document.execCommand(name);
+    return $('c-body').matches(':focus') ? composerEditor.run(name) : undoInField(name);
   }
   if (name.startsWith('format:')) return composerEditor.run(name.slice('format:'.length));
   const [page, tidy, answer] = [PAGE_COMMANDS[name], TIDYING[name], ANSWERING[name]];
