@@ -324,3 +324,26 @@ test('words that could not be written are told, and tried again when nobody hold
   wait(60_000);
   assert.equal(troubles.length, told);
 });
+
+test('two windows that write in turn while nothing can be written leave one draft each', (t) => {
+  const { computer, drafts, wait } = prepare(t);
+  const { id: draftId } = drafts.save({
+    accountId,
+    token: drafts.begin({ accountId, page: MAIN }).token,
+    snapshot: typed({ subject: 'old' }),
+  });
+  computer.store.db.pragma('query_only = ON');
+  for (const [page, subject, draft] of [
+    [MAIN, 'old, more', draftId],
+    [OTHER_WINDOW, 'new', null],
+    [MAIN, 'old, and more', draftId],
+    [OTHER_WINDOW, 'new, more', null],
+  ] as const) {
+    const { token } = drafts.begin({ accountId, page, draftId: draft, goesOn: true });
+    drafts.save({ accountId, token, snapshot: typed({ subject }) });
+  }
+  computer.store.db.pragma('query_only = OFF');
+  wait(10_000);
+  const subjects = drafts.list({ accountId }).map(({ subject }) => subject);
+  assert.deepEqual(subjects.sort(), ['new, more', 'old, and more']);
+});

@@ -7,6 +7,7 @@ import {
   type DraftSaveFields,
   DraftWriter,
   explainFileFault,
+  faultKind,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
@@ -78,6 +79,8 @@ export class Drafts {
   readonly sent = new Set<number>();
   /** By token, the row of each composer that another one took over from: its page may not have heard of it yet. */
   readonly #rowsLeft = new Map<string, number>();
+  /** By page, the composer whose words could not be written as another one took over. */
+  readonly #cutOff = new Map<number, Composer>();
   readonly thrownAway = new left.ThrownAway();
   /** Whose last write failed, and that write. They may be closed by now: nobody else holds their words. */
   readonly #unwritten = new Map<Composer, { write: () => unknown; failure: unknown }>();
@@ -109,6 +112,9 @@ export class Drafts {
     const { accountId, page, signature = null, kind = 'new', isNew = false } = opened;
     const left = this.letGo.get(page);
     this.#takeOver(page);
+    const cutOff = this.#cutOff.get(page);
+    this.#cutOff.delete(page);
+    if (opened.goesOn && cutOff) return this.#resume(cutOff);
     // Written in by another window since: the words of both are kept, each in a draft of its own.
     const isAnother = opened.goesOn === true && left !== undefined && this.#hasChanged(left);
     const draftId = isAnother ? null : (opened.draftId ?? null);
@@ -148,6 +154,14 @@ export class Drafts {
     };
   }
 
+  /** The words on screen take the place of those that wait to be written: beside them, they would be a second draft. */
+  #resume(composer: Composer): DraftBinding {
+    composer.token = randomUUID();
+    composer.writer.closed = false;
+    this.composer = composer;
+    return { id: composer.writer.id, rev: composer.writer.rev, token: composer.token, draft: null, attachments: [] };
+  }
+
   #takeOver(page: number): void {
     const before = this.composer;
     const id = this.closeActive();
@@ -156,6 +170,7 @@ export class Drafts {
       this.letGo.set(before.page, { accountId, id, rev, kind: before.kind });
       this.#rowsLeft.set(before.token, id);
     }
+    if (before && this.#unwritten.has(before)) this.#cutOff.set(before.page, before);
     this.letGo.delete(page);
   }
 
@@ -169,8 +184,13 @@ export class Drafts {
     if (!row) throw new Error('That draft is no longer there.');
     if (row.state !== DRAFT_OPEN) throw new Error('That message has already been handed to the outbox.');
     if (this.beingSent.has(id)) throw new Error('That message is being sent.');
-    const { rev } = this.store.adoptDraft({ accountId, id, sessionId: this.sessionId });
-    return { ...row, rev };
+    try {
+      this.store.adoptDraft({ accountId, id, sessionId: this.sessionId });
+    } catch (failure) {
+      // On a full disk it can still be read, and written in until there is room: every write adopts it as well.
+      if (!faultKind(failure)) throw failure;
+    }
+    return row;
   }
 
   /** The person changed something. Asks the store nothing: the writer decides when to write. */

@@ -69,7 +69,9 @@ export class Autosave {
 
   /** A body that holds nothing else is empty. The main process hears of it as the next edit begins anew. */
   signedWith(signOff: string): void {
-    this.#about.signature = signOff && signOffBlock(signOff);
+    const signature = signOff && signOffBlock(signOff);
+    if (signature === this.#about.signature) return;
+    this.#about.signature = signature;
     this.#token = null;
   }
 
