@@ -2,13 +2,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileNames } from '../content/attached-files.ts';
 import { parseMessage } from '../content/message-text.ts';
 import { seemsMisread } from '../content/misread.ts';
-import type { Hash, MessageKey } from '../records.ts';
+import type { Hash, MessageKey, Ms } from '../records.ts';
 import { HERE, judgeMissing, makeRoom, NO_NUMBERING, SET_ASIDE } from './absent.ts';
 import type { Store } from './index.ts';
 import type { Deed, LongWork, WorkKind } from './long-work.ts';
 import { getMessage } from './messages.ts';
 import { MAILBOX_TABLES, THREAD_KEY } from './schema.ts';
-import { type IndexedText, indexMessage, unindexWhere } from './search-index.ts';
+import { type IndexedText, indexMessage, isIndexedSo, unindexWhere } from './search-index.ts';
 
 // What is done in one step: a few milliseconds, since whoever else wants to write waits for it.
 const MESSAGES = 25;
@@ -16,6 +16,8 @@ const MESSAGES = 25;
 const SMALL_ROWS = 1_000;
 /** Message bytes that are deleted: each is written over. */
 const BYTES = 128 * 1024;
+/** Of text that is put into the search index. */
+const CHARACTERS = 50_000;
 /** Pages of the search index that are written anew. */
 const INDEX_PAGES = 40;
 
@@ -175,29 +177,31 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     async ahead(store, { below, left }) {
       const rows = store
         .sql(`
-          SELECT rowid, account_id AS accountId, folder, uidvalidity, uid, subject, from_addr AS sender, blob_hash AS hash
+          SELECT rowid, account_id AS accountId, folder, uidvalidity, uid, date_utc AS date, subject, from_addr AS sender,
+            blob_hash AS hash
           FROM messages NOT INDEXED WHERE rowid < ? ORDER BY rowid DESC LIMIT ${MESSAGES}`)
-        .all(below) as (MessageKey & {
-        rowid: number;
-        subject: string | null;
-        sender: string | null;
-        hash: Hash | null;
-      })[];
-      const texts: Pick<IndexedText, 'body' | 'fileNames'>[] = [];
-      for (const { hash } of rows) {
-        texts.push(await textOf(store, hash));
+        .all(below) as Unread[];
+      const read: (Unread & IndexedText)[] = [];
+      let characters = 0;
+      for (const row of rows) {
+        const text = await textOf(store, row.hash);
+        read.push({ ...row, subject: row.subject ?? '', sender: row.sender ?? '', ...text });
+        characters += text.body.length;
+        if (characters > CHARACTERS) break;
         await nextTurn();
       }
+      const last = read.at(-1);
+      // In the order of the index: in any other, each message becomes a piece of its own, and joining them takes seconds.
+      read.sort((one, other) => one.accountId - other.accountId || (one.date ?? 0) - (other.date ?? 0));
       return () => {
-        for (const [index, { hash, ...row }] of rows.entries()) {
-          if (hash === null || getMessage(store, row)?.blob_hash !== hash) continue;
-          const { subject, sender } = row;
-          indexMessage(store, { ...row, subject: subject ?? '', sender: sender ?? '', body: '', ...texts[index] });
+        for (const message of read) {
+          const { hash } = message;
+          if (hash === null || getMessage(store, message)?.blob_hash !== hash || isIndexedSo(store, message)) continue;
+          indexMessage(store, message);
         }
         // Left until all is done, the pieces would be joined at once within some write, which takes seconds.
         joinIndex(store, INDEX_PAGES);
-        const last = rows.at(-1);
-        return last ? { kind: 'refill-index', below: last.rowid, left: Math.max(0, left - rows.length) } : null;
+        return last ? { kind: 'refill-index', below: last.rowid, left: Math.max(0, left - read.length) } : null;
       };
     },
   },
@@ -211,6 +215,14 @@ export const deeds: { [Kind in WorkKind]: Deed<LongWork<Kind>> } = {
     },
   },
 };
+
+interface Unread extends MessageKey {
+  rowid: number;
+  date: Ms | null;
+  subject: string | null;
+  sender: string | null;
+  hash: Hash | null;
+}
 
 /** Empty for a message that cannot be read: its subject and sender are found all the same. */
 async function textOf(store: Store, hash: Hash | null): Promise<Pick<IndexedText, 'body' | 'fileNames'>> {

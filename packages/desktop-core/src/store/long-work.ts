@@ -61,7 +61,7 @@ const MOST_STEPS = 8;
 const FEW_STEPS = 3;
 const PORTION_MS = 15;
 
-interface Owed {
+export interface Owed {
   id: number;
   work: LongWork;
 }
@@ -108,9 +108,11 @@ export function refilling(store: Store): Refilling {
 export function owed(store: Store): Owed[] {
   const rows = store.sql('SELECT id, work FROM long_work ORDER BY id').all() as { id: number; work: string }[];
   const works = rows.map(({ id, work }): Owed => ({ id, work: JSON.parse(work) }));
-  const isLongest = ({ work }: Owed) => Number(work.kind === 'refill-index');
-  return works.length > 1 ? works.sort((one, other) => isLongest(one) - isLongest(other)) : works;
+  return works.length > 1 ? works.sort((one, other) => Number(isLongest(one)) - Number(isLongest(other))) : works;
 }
+
+/** Every message is read anew for it. */
+export const isLongest = ({ work }: Owed): boolean => work.kind === 'refill-index';
 
 export const accountOf = (work: LongWork): number | null => ('accountId' in work ? work.accountId : null);
 

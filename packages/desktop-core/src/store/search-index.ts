@@ -54,6 +54,21 @@ export function indexMessage(store: Store, m: MessageKey & IndexedText): void {
   });
 }
 
+/** Whether it has an entry that would become the same again: most texts are read into the index as they stand. */
+export function isIndexedSo(
+  store: Store,
+  { subject, sender, body, fileNames = [], ...m }: MessageKey & IndexedText,
+): boolean {
+  const entry = store.sql(
+    'SELECT 1 FROM search_map WHERE account_id = ? AND folder = ? AND uidvalidity = ? AND uid = ?',
+  );
+  return (
+    fileNames.length === 0 &&
+    entry.get(m.accountId, m.folder, m.uidvalidity, m.uid) !== undefined &&
+    [subject, sender, body].every(isSearchable)
+  );
+}
+
 function beginning(text: string): string {
   return searchable(text.slice(0, LONGEST)).slice(0, LONGEST);
 }
@@ -92,14 +107,17 @@ export function unindexWhere(store: Store, where: string, values: (string | numb
 
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]\p{M}*/gu;
+const MARK = /[[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]&&\p{M}]/gv;
 
 /**
  * These scripts put no space between words: each character is a word of its own, a word of theirs a phrase. The index
  * passes over the vowels and tones round a letter, but takes letters for private use as they are.
  */
 export function searchable(text: string): string {
-  return text.normalize('NFC').replace(UNSPACED, (character) => ` ${character.replace(/\p{M}/gu, privateLetter)} `);
+  return text.normalize('NFC').replace(UNSPACED, ' $& ').replace(MARK, privateLetter);
 }
 
 /** The marks of these scripts all differ in their last three digits. */
 const privateLetter = (mark: string): string => String.fromCharCode(0xe000 + (mark.charCodeAt(0) & 0xfff));
+
+const isSearchable = (text: string): boolean => text.search(UNSPACED) < 0 && text.normalize('NFC') === text;

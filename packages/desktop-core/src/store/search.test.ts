@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Store } from './index.ts';
 import type { PutMessage } from './messages.ts';
 
@@ -128,4 +129,19 @@ test('a filter holds for the hits of a very common word too', () => {
   assert.deepEqual(uids('daily'), [2499, 2498]);
   assert.deepEqual(uids('dail from:rare'), [2007, 1007]);
   assert.deepEqual(uids('other from:rare'), []);
+});
+
+test('filling the index anew adds the names of files and keeps the words of mail whose bytes are lost', async () => {
+  const own = new Store(':memory:');
+  const inbox = { accountId: own.addAccount('me@example.org'), folder: 'INBOX', uidvalidity: 1 };
+  const raw = 'Content-Type: application/pdf\r\nContent-Disposition: attachment; filename=quote.pdf\r\n\r\nx';
+  for (const [uid, blobHash] of [own.putBlob(Buffer.from(raw)), 'lost'].entries()) {
+    own.putMessage({ ...inbox, uid, blobHash, bodyComplete: true });
+    own.indexMessage({ ...inbox, uid, subject: '', sender: '', body: 'words' });
+  }
+  own.owe({ kind: 'refill-index', below: 3, left: 2 });
+  while (own.refilling().search > 0) await nextTurn();
+  const found = (query: string) => own.search({ ...inbox, query, limit: 9 }).map(({ uid }) => uid);
+  assert.deepEqual([found('quote'), found('words')], [[0], [1]]);
+  own.close();
 });

@@ -1,7 +1,7 @@
 import { messageOf } from '../refusal.ts';
 import type { Store } from './index.ts';
 import { joinIndex } from './long-deeds.ts';
-import { accountOf, doPortion, type FolderAsk, isAtWork, owed } from './long-work.ts';
+import { accountOf, doPortion, type FolderAsk, isAtWork, isLongest, type Owed, owed } from './long-work.ts';
 import type { StoreThread } from './thread.ts';
 
 /** Pages in the log that are worth a turn: carrying them into the file takes about 15 ms. */
@@ -69,7 +69,12 @@ export class Upkeep {
   async #next(): Promise<boolean> {
     const steps = this.#onPortion ? MOST_INDEX_STEPS : 0;
     for (let step = 0; step < steps && joinIndex(this.#store, INDEX_STEP); step += 1);
-    return this.#shortenLog() || (await this.#work()) || joinIndex(this.#store, INDEX_STEP);
+    if (this.#shortenLog()) return true;
+    const works = owed(this.#store).filter(({ work }) => !this.#failed.has(accountOf(work)));
+    const isMuch = this.#portions >= FEW_PORTIONS || works.some(isLongest);
+    // The thread looks for all of this as soon as it is ready.
+    if (works.length > 0 && isMuch && this.#thread.start()) return false;
+    return (await this.#work(works[0])) || joinIndex(this.#store, INDEX_STEP);
   }
 
   /** Answers when no long work changes this folder any more, and fails when that work does. */
@@ -90,12 +95,10 @@ export class Upkeep {
     return true;
   }
 
-  /** A portion of the long work that is owed. Answers whether there was any to do. */
-  async #work(): Promise<boolean> {
-    const next = owed(this.#store).find(({ work }) => !this.#failed.has(accountOf(work)));
+  /** Does a portion of what is owed. Answers whether there was any to do. */
+  async #work(next: Owed | undefined): Promise<boolean> {
     this.#portions = next ? this.#portions + 1 : 0;
-    // The thread looks for what is owed as soon as it is ready.
-    if (!next || (this.#portions > FEW_PORTIONS && this.#thread.start())) return false;
+    if (!next) return false;
     const accountId = accountOf(next.work);
     try {
       await doPortion(this.#store, next);
