@@ -46,8 +46,10 @@ export interface StoreOptions {
 
 /** Characters of a calendar that take longer to read than windows can wait. */
 const LARGE_CALENDAR = 100_000;
-/** After damage in the mail itself. */
-const MENDING_PAUSE_MS = 60_000;
+/** Until the file is looked through again, which takes a second where there is much mail. */
+const AFTER_FAILURE_MS = 60_000;
+/** What is damaged then cannot be worked out again, and stays so. */
+const AFTER_NOTHING_MENDED_MS = 3_600_000;
 
 /**
  * The local store: one SQLite file, one connection, synchronous calls.
@@ -144,13 +146,15 @@ export class Store {
     // Looking through the file takes a moment, and where nothing could be mended the next failure has the same cause.
     if (faultKind(failure) !== 'damaged' || performance.now() < this.#notAgainBefore) return false;
     let mended: string[] = [];
+    let pause = AFTER_NOTHING_MENDED_MS;
     try {
       mended = mend(this, failure);
     } catch (another) {
+      pause = AFTER_FAILURE_MS;
       console.error('[store] the damaged file could not be mended:', messageOf(another));
     }
     console.error(`[store] ${messageOf(failure)}; made anew: ${mended.join(', ') || 'nothing'}`);
-    if (mended.length === 0) this.#notAgainBefore = performance.now() + MENDING_PAUSE_MS;
+    if (mended.length === 0) this.#notAgainBefore = performance.now() + pause;
     else this.#upkeep.soon();
     return mended.length > 0;
   }
