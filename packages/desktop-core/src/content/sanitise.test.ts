@@ -36,6 +36,7 @@ test('hostile HTML comes out as listed tags and attributes and nothing else', ()
     ['<form action=//a.example>a<input value=b><button>c</button></form>', 'div(a)', 3],
     ['<div style="color:red; DISPLAY : none!important">a<img src=//a.example></div><b hidden>b</b>c', 'c', 0],
     ['<b style="font-weight:normal;"><p>a <b style="font-weight:bold">b</b></p></b>', 'p(a b(b))', 0],
+    ['<div style="white-space: pre">a\n  b<p style="white-space:normal">c\n  d', 'div(abr()\u00a0 bp(c\n  d))', 0],
     ['<section>a</section><blink>b</blink>', 'div(a)b', 2],
     ['<p title="a"onclick=x()>&lt;script&gt;</p>', 'p(<script>)', 0],
     [
@@ -106,6 +107,7 @@ test('no megabyte of HTML hangs or overflows, and its words are kept', () => {
       'formatting closed across blocks',
       [...repeated((i) => `<b a${i}>`, 55_000), ...repeated(() => '<div></b>', 55_000)],
     ],
+    ['lines of a style', ['<p style="white-space:pre">', ...repeated(() => '\n', 1_000_000)]],
     ['attributes', ['<p ', ...repeated((i) => `a${i} `, 150_000), '>']],
     ['content ids', repeated((i) => `<img src=cid:${i}>`, 55_000)],
   ];

@@ -17,6 +17,8 @@ interface Found extends Omit<SanitisedHtml, 'inline'> {
   inline: Set<string>;
   /** Places in tables that one cell holds beside others. */
   spanned: number;
+  /** Line breaks that were made of white space. */
+  breaks: number;
 }
 
 /** One list of the parsed tree that is being copied, and where its copies go. */
@@ -25,6 +27,8 @@ interface Walk {
   next: number;
   to: RichNode[];
   level: number;
+  /** What its style keeps of the white space, which no style does in the copy. */
+  keeps: 'lines' | 'lines and spaces' | null;
 }
 
 /** The page builds its elements by recursion. Whatever is nested deeper moves up to the last level. */
@@ -34,6 +38,9 @@ const MAX_LEVELS = 64;
 const MAX_SPAN = 1000;
 /** All cells of a message together. A few kilobytes that ask for more would end the page: it runs out of memory. */
 const MAX_SPANNED = 50_000;
+
+/** Each is an element of the page, and one letter makes it. Beyond them the lines run on. */
+const MAX_BREAKS = 50_000;
 
 /** Pixels. The page takes a picture's size as a hint and keeps it within the pane. */
 const MAX_PICTURE_SIDE = 10_000;
@@ -49,13 +56,13 @@ export function sanitiseHtml(html: string): SanitisedHtml {
 }
 
 function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml {
-  const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set(), spanned: 0 };
-  const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1 }];
+  const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set(), spanned: 0, breaks: 0 };
+  const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1, keeps: null }];
   for (let walk = walks.at(-1); walk !== undefined; walk = walks.at(-1)) {
     const node = walk.from[walk.next];
     walk.next += 1;
     if (node === undefined) walks.pop();
-    else if ('value' in node) addText(walk.to, node.value);
+    else if ('value' in node) addWritten(walk, node.value, found);
     else if ('tagName' in node) {
       const inside = copyElement(node, walk, found);
       if (inside !== null) walks.push(inside);
@@ -66,9 +73,10 @@ function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml
 }
 
 /** Copies one element if it may pass, and answers where its content is to go; null when the content stays out. */
-function copyElement(element: Element, { to, level }: Walk, found: Found): Walk | null {
+function copyElement(element: Element, { to, level, keeps: around }: Walk, found: Found): Walk | null {
   const tag = element.tagName;
-  const inPlace: Walk = { from: element.childNodes, next: 0, to, level };
+  const keeps = whiteSpaceOf(element, around);
+  const inPlace: Walk = { from: element.childNodes, next: 0, to, level, keeps };
   if (element.namespaceURI !== standard.NS.HTML || DROPPED_WITH_TEXT.has(tag)) {
     found.blocked += 1;
     return null;
@@ -89,7 +97,7 @@ function copyElement(element: Element, { to, level }: Walk, found: Found): Walk 
   const copy = { tag: allowed ? tag : 'div', attrs: allowed ? allowedAttributes(element, found) : {}, children: [] };
   if (level < MAX_LEVELS || EMPTY_TAGS.has(tag)) {
     to.push(copy);
-    return { from: element.childNodes, next: 0, to: copy.children, level: level + 1 };
+    return { ...inPlace, to: copy.children, level: level + 1 };
   }
   if (BLOCK_TAGS.has(copy.tag) && to.length > 0) to.push({ tag: 'br', attrs: {}, children: [] });
   return inPlace;
@@ -103,6 +111,27 @@ const isHidden = (element: Element): boolean =>
 const isBoldInNameOnly = (element: Element): boolean =>
   ['b', 'strong'].includes(element.tagName) &&
   /\bfont-weight\s*:\s*(?:normal|400)\b/i.test(attribute(element, 'style'));
+
+function whiteSpaceOf(element: Element, around: Walk['keeps']): Walk['keeps'] {
+  const style = /\bwhite-space\s*:\s*([a-z-]+)/i.exec(attribute(element, 'style'))?.[1]?.toLowerCase();
+  if (element.tagName === 'pre' || style === 'normal' || style === 'nowrap') return null;
+  if (style === 'pre-line') return 'lines';
+  return style?.startsWith('pre') || style === 'break-spaces' ? 'lines and spaces' : around;
+}
+
+/** A browser shows only the first of several spaces, and none at the beginning of a line. */
+const withSpacesKept = (line: string): string => line.replaceAll('\t', '    ').replace(/^ | (?= )/g, '\u00a0');
+
+/** Code copied out of an editor has its lines and indents by such a style alone. */
+function addWritten({ to, keeps }: Walk, text: string, found: Found): void {
+  let lines = keeps === null ? [text] : text.split('\n');
+  found.breaks += lines.length - 1;
+  if (found.breaks > MAX_BREAKS) lines = [text];
+  for (const [index, line] of lines.entries()) {
+    if (index > 0) to.push({ tag: 'br', attrs: {}, children: [] });
+    if (line) addText(to, keeps === 'lines and spaces' ? withSpacesKept(line) : line);
+  }
+}
 
 function addText(to: RichNode[], text: string): void {
   const last = to.at(-1);
