@@ -23,7 +23,10 @@ test('the text beside the formatted message says the same in lines', async () =>
     ['<div>a<br>b<br></div>c', 'a\nb\nc'],
     ['<div>--&nbsp;</div><div>Ann  \n Larsen</div>', '-- \nAnn Larsen'],
     ['<p>one</p><p>two <b>bold</b></p>three', 'one\n\ntwo bold\n\nthree'],
-    ['<ul><li><div>a</div></li><li></li></ul><ol><li>x</li><li>y</li></ol>z', '- a\n-\n1. x\n2. y\nz'],
+    [
+      '<ul><li><div>a</div></li><li></li></ul><ol><li>x<ul><li>y</li></ul></li><li>z</li></ol>z',
+      '- a\n-\n1. x\n  - y\n2. z\nz',
+    ],
     ['<blockquote><div>said</div><blockquote>before</blockquote></blockquote>yes', '> said\n> > before\nyes'],
     ['<ul><li><p>a</p></li></ul><table><tr><td><p>1</p></td><td><p>2</p></td></tr></table>', '- a\n1\t2'],
     ['<pre>if (a)\n  b</pre><table><tr><td>1</td><td>2</td></tr></table>', 'if (a)\n  b\n1\t2'],
@@ -195,6 +198,8 @@ test('lines, lists, quotes, code and tables are written and left by keys and but
       '<ul><li>ac</li></ul><div>b</div>',
     ],
     ['<ul><li>a</li></ul><div>b</div>', 'a', ['Delete'], '<ul><li>ab</li></ul>'],
+    ['<div>a</div><pre>b\nc</pre>', 'a', ['Delete'], '<div>ab<br>c</div>'],
+    ['<div>a</div><div>b</div>', 'a', ['Control+a', '.code'], '<pre>a\nb</pre>'],
     [
       '<div>a</div><blockquote>b</blockquote>',
       'a',
@@ -220,7 +225,7 @@ test('lines, lists, quotes, code and tables are written and left by keys and but
     );
     for (const deed of deeds) {
       if (deed.startsWith('.')) await live.run(({ composerEditor }, name) => composerEditor.run(name), deed.slice(1));
-      else if (/Enter|Backspace|Delete/.test(deed)) await live.press(deed);
+      else if (/Enter|Backspace|Delete|Control/.test(deed)) await live.press(deed);
       else await type(live, deed);
     }
     assert.equal(await sentMarkup(live), sent, `${markup} ${deeds}`);

@@ -26,8 +26,11 @@ function keepAsSeen(line: Element): void {
     const piece = walker.currentNode;
     if (piece instanceof Text || piece.nodeName === 'BR') pieces.push(piece as Text | Element);
   }
-  if (line.tagName === 'PRE') keepFirstBreak(pieces);
-  else keepSpaces(pieces);
+  if (line.tagName === 'PRE') keepCode(pieces);
+  else {
+    keepSpaces(pieces);
+    keepBreaks(pieces);
+  }
   const last = pieces.at(-1);
   if (!(last instanceof Text && /[^\n]$/.test(last.data))) line.append(document.createElement('br'));
 }
@@ -46,9 +49,21 @@ function keepSpaces(pieces: (Text | Element)[]): void {
   }
 }
 
-/** Whoever reads the markup drops the first line break of such a block. */
-function keepFirstBreak([first]: (Text | Element)[]): void {
+/** Of code that has joined a line of words. */
+function keepBreaks(pieces: (Text | Element)[]): void {
+  for (const piece of pieces) {
+    if (!(piece instanceof Text && piece.data.includes('\n'))) continue;
+    const [first = '', ...more] = piece.data.split('\n');
+    piece.replaceWith(first, ...more.flatMap((words) => [document.createElement('br'), words]));
+  }
+}
+
+function keepCode(pieces: (Text | Element)[]): void {
+  // Pasted from a page, code that is copied again would not run.
+  for (const piece of pieces) if (piece instanceof Text) piece.data = piece.data.replaceAll('\u00a0', ' ');
+  const [first] = pieces;
   if (!(first instanceof Text && first.data.startsWith('\n'))) return;
+  // Whoever reads the markup drops the first line break of such a block.
   first.before(document.createElement('br'));
   first.data = first.data.slice(1);
 }

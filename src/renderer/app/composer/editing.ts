@@ -102,8 +102,9 @@ const toggleQuote: Command = (state, dispatch) => {
 
 /** The selected lines become one block of code, or leave the one that they stand in. */
 const toggleCode: Command = (state, dispatch) => {
-  const { $from, $to } = state.selection;
-  const { tr } = state;
+  // All that is selected by Ctrl+A stands in no line of its own.
+  const { tr, selection } = state;
+  const { $from, $to } = tr.setSelection(ProseMirror.TextSelection.between(selection.$from, selection.$to)).selection;
   if ($from.sameParent($to) && $from.parent.type.spec.code) leaveCode(tr);
   else if ($from.sameParent($to)) tr.setBlockType($from.pos, $to.pos, blockType('pre'));
   else joinAsCode(tr);

@@ -25,7 +25,7 @@ const LINE_HOLDERS = `${BLOCK_SELECTOR}, li, td, th, caption`;
 /** Such a break is none of its own: it holds the line open. */
 function isAtLineEnd(piece: Element): boolean {
   let next = piece.nextSibling;
-  while (next instanceof Text && next.data.trim() === '') next = next.nextSibling;
+  while (next instanceof Text && /^[ \t\r\n]*$/.test(next.data)) next = next.nextSibling;
   if (next) return next instanceof Element && next.matches(BLOCK_SELECTOR);
   const { parentElement } = piece;
   return !parentElement || parentElement.matches(LINE_HOLDERS) || isAtLineEnd(parentElement);

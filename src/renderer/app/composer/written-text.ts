@@ -9,7 +9,7 @@ const SPACED = new Set('P H1 H2 H3 H4 H5 H6'.split(' '));
 /** Lines of text that grow as the page's elements are walked. */
 class Lines {
   readonly done: string[] = [];
-  /** Goes before every line: "> " in a quote. */
+  /** Goes before every line: "> " in a quote, and the indent of a list within a list. */
   quote = '';
   /** Goes before the next words: the dash of a list. */
   mark = '';
@@ -83,6 +83,7 @@ function walk(parent: Node, lines: Lines, isPreformatted: boolean): void {
     }
     const { quote } = lines;
     if (tagName === 'BLOCKQUOTE') lines.quote = `${quote}> `;
+    if (holder === 'LI' && (tagName === 'UL' || tagName === 'OL')) lines.quote = `${quote}  `;
     walk(node, lines, isPreformatted || tagName === 'PRE');
     if (tagName === 'LI' && lines.mark) lines.break();
     if (isBlock) lines.end(isSpaced);
