@@ -270,10 +270,17 @@ test('a draft that stands open in two windows loses the words of neither, and is
 
   // The first window goes on with what it shows.
   const again = drafts.begin({ accountId, page: MAIN, draftId: id, goesOn: true });
-  const own = drafts.save({ accountId, token: again.token, snapshot: typed({ subject: 'one, three' }) });
+  let own = drafts.save({ accountId, token: again.token, snapshot: typed({ subject: 'one, three' }) });
   drafts.flush();
-  const subjects = drafts.list({ accountId }).map(({ subject }) => subject);
-  assert.deepEqual(subjects.sort(), ['one, three', 'one, two']);
+  const subjects = () => drafts.list({ accountId }).map(({ subject }) => subject);
+  assert.deepEqual(subjects().sort(), ['one, three', 'one, two']);
+
+  // The other window takes over, and the draft is thrown away there.
+  drafts.begin({ accountId, page: OTHER_WINDOW });
+  drafts.discard({ accountId, id: own.id ?? 0 });
+  const { token } = drafts.begin({ accountId, page: MAIN, draftId: own.id, goesOn: true });
+  own = drafts.save({ accountId, token, snapshot: typed({ subject: 'one, three' }) });
+  assert.deepEqual(subjects().sort(), ['one, three', 'one, two']);
 
   drafts.begin({ accountId, page: OTHER_WINDOW, draftId: own.id });
   const thrownAway = drafts.discard({ accountId, id: own.id ?? 0, page: MAIN });

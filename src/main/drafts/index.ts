@@ -115,9 +115,9 @@ export class Drafts {
     const cutOff = this.#cutOff.get(page);
     this.#cutOff.delete(page);
     if (opened.goesOn && cutOff) return this.#resume(cutOff);
-    // Written in by another window since: the words of both are kept, each in a draft of its own.
-    const isAnother = opened.goesOn === true && left !== undefined && this.#hasChanged(left);
-    const draftId = isAnother ? null : (opened.draftId ?? null);
+    const shown = opened.draftId ?? null;
+    // Thrown away, sent or written in by another window since: what stands on screen becomes a draft of its own.
+    const draftId = opened.goesOn && shown !== null && !this.#isAsLeft(accountId, shown, left) ? null : shown;
     const row = draftId === null ? null : this.#adopt(accountId, draftId);
     const chips = (row?.attachments ?? []).map(({ filename, mime, bytes }) =>
       this.attachments.adoptBytes({ filename, mime, bytes: bytes ?? null }),
@@ -174,9 +174,9 @@ export class Drafts {
     this.letGo.delete(page);
   }
 
-  #hasChanged({ accountId, id, rev }: LetGo): boolean {
+  #isAsLeft(accountId: number, id: number, left: LetGo | undefined): boolean {
     const row = this.store.getDraft({ accountId, id });
-    return row?.state === DRAFT_OPEN && row.rev !== rev;
+    return row?.state === DRAFT_OPEN && (left?.id !== id || left.rev === row.rev);
   }
 
   #adopt(accountId: number, id: number): DraftRow {

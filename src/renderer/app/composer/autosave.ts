@@ -225,10 +225,7 @@ export class Autosave {
     return inTurn(async () => {
       if (!isSaved) {
         this.#unsaved = true;
-        if ((await this.#put(this.#words())) !== 'kept') {
-          await this.#take();
-          await this.#put(this.#words());
-        }
+        while ((await this.#put(this.#words())) !== 'kept') await this.#take();
         // The main process has them now. Handed over once more, they would become a second draft.
         this.#unsaved = false;
       }
