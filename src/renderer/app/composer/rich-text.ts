@@ -195,10 +195,17 @@ function attach(options: RichTextOptions): RichTextEditor {
           paste(options, event.clipboardData);
           return true;
         },
-        // Only what was picked up in the message itself: markup from elsewhere would go past the sanitiser.
+        // What comes from elsewhere takes the way of a paste: its markup would go past the sanitiser. Files go another way.
         drop(_view, event) {
-          if (!view.dragging) event.preventDefault();
-          return !view.dragging;
+          if (view.dragging) return false;
+          event.preventDefault();
+          const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+          if (!place || event.dataTransfer?.files.length) return true;
+          const { doc, tr } = view.state;
+          view.dispatch(tr.setSelection(ProseMirror.Selection.near(doc.resolve(place.pos))));
+          view.focus();
+          paste(options, event.dataTransfer);
+          return true;
         },
       },
     },
