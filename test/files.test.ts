@@ -82,7 +82,9 @@ test('files go where the person says and nowhere without their word', async () =
     data: { imported: 0, cancelled: true },
   });
 
-  const offered = await program.run(({ shell }) => shell.testing?.log.map(({ defaultPath }) => defaultPath ?? null));
+  const offered = await program.run(({ shell }) =>
+    shell.testing?.log.filter(({ kind }) => kind === 'dialog').map(({ defaultPath }) => defaultPath ?? null),
+  );
   const today = new Date().toISOString().slice(0, 10);
   assert.deepEqual(offered, ['scan.pdf', 'scan.pdf', 'Papers- a-b.eml', `INBOX ${today}.mbox`, null]);
 });

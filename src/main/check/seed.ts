@@ -10,7 +10,7 @@ export const COLLEAGUE = { name: 'Maya Lindqvist', address: 'maya@harbour.exampl
 export const CORRESPONDENT = 'tomas@quotes.example';
 
 /** What a link seems to name, and where it leads. */
-export const SEEMING_HOST = 'www.northern-bank.example';
+const SEEMING_HOST = 'www.northern-bank.example';
 export const REAL_HOST = 'menu-of-the-day.example';
 
 /** The script of the sample page names this host. It must never be read as words. */
