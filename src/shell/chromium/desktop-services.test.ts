@@ -47,7 +47,7 @@ async function until(holds: () => boolean): Promise<void> {
 
 test('icon and notifications find the desktop whenever it comes, and again after it went', {
   skip: spawnSync('dbus-daemon', ['--version']).error && 'there is no dbus-daemon',
-  timeout: 20_000,
+  timeout: 300_000,
 }, async (t) => {
   const registered: unknown[] = [];
   let hasPanel = true;

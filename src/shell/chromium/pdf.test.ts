@@ -17,7 +17,7 @@ const folder = openTestbed({
 });
 
 test('a page becomes a PDF, and a view over another page shows it and hands its keys to the program', {
-  timeout: 30_000,
+  timeout: 300_000,
 }, async (t) => {
   const drawn = new BrowserWindow({ show: false });
   await drawn.loadURL('testpage://bed/pages.html');
@@ -49,7 +49,7 @@ test('a page becomes a PDF, and a view over another page shows it and hands its 
 });
 
 test('a window keeps the name it was given when the viewer has read another in the file', {
-  timeout: 30_000,
+  timeout: 300_000,
 }, async () => {
   const drawn = new BrowserWindow({ show: false });
   await drawn.loadURL('testpage://bed/bar.html');

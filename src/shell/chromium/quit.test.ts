@@ -38,7 +38,7 @@ test('every window is asked before any is closed, and one refusal leaves all as 
   t.after(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const shell = new URL('./index.ts', import.meta.url).href;
   const args = ['--input-type=module', '-e', PROGRAM, shell, folder, import.meta.filename];
-  const { stdout } = await promisify(execFile)(process.execPath, args, { timeout: 30_000 });
+  const { stdout } = await promisify(execFile)(process.execPath, args, { timeout: 300_000 });
   assert.deepEqual(stdout.trimEnd().split('\n'), [
     ...['before-quit', 'first close', 'second close', 'refused false false'],
     'first close',

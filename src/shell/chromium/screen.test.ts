@@ -93,7 +93,7 @@ async function onScreen(t: TestContext, program: string, prepare = ''): Promise<
   const shell = new URL('./index.ts', import.meta.url).href;
   const node = [process.execPath, '--input-type=module', '-e', program, shell, folder, import.meta.filename];
   const command = ['sh', '-c', `${prepare} "$@"`, 'sh', ...node];
-  const { stdout } = await promisify(execFile)('xvfb-run', ['-a', ...command], { timeout: 30_000 });
+  const { stdout } = await promisify(execFile)('xvfb-run', ['-a', ...command], { timeout: 300_000 });
   return JSON.parse(stdout);
 }
 

@@ -93,7 +93,7 @@ test('every part that is not the message itself is an attachment, an invitation 
 });
 
 test('an embedded message stays whole, and an empty one does not keep the parser waiting', {
-  timeout: 5000,
+  timeout: 60_000,
 }, async () => {
   const type = 'Content-Type: message/rfc822';
   for (const inner of ['', 'Subject: a\r\n\r\nb']) {

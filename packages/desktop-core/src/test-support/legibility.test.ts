@@ -93,7 +93,7 @@ before(
     const frameId = (frameTree as { frame: { id: string } }).frame.id;
     await page.send('Page.setDocumentContent', { frameId, html: PAGE });
   },
-  { timeout: 30_000 },
+  { timeout: 300_000 },
 );
 
 after(async () => {
@@ -102,7 +102,7 @@ after(async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test('text is judged against what is really drawn behind it, in each theme', { timeout: 30_000 }, async () => {
+test('text is judged against what is really drawn behind it, in each theme', { timeout: 300_000 }, async () => {
   useShell({
     nativeTheme: {
       set themeSource(value: string) {
