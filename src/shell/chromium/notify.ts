@@ -20,8 +20,11 @@ beforeReady.push(() => withPatience(findService()));
 async function findService(): Promise<void> {
   const bus = await openBus('session');
   if (!bus) return;
-  await bus.hear(SERVICE.interface, 'ActionInvoked', (id) => shown.get(id)?.emit('click', {}));
-  await bus.hear(SERVICE.interface, 'NotificationClosed', (id) => {
+  // The news can arrive together with the number that it names, which is noted only after both were read.
+  const hear = (news: string, told: (id: unknown) => void) =>
+    bus.hear(SERVICE.interface, news, (id) => void setImmediate(told, id));
+  await hear('ActionInvoked', (id) => shown.get(id)?.emit('click', {}));
+  await hear('NotificationClosed', (id) => {
     const notification = shown.get(id);
     shown.delete(id);
     notification?.emit('close', {});

@@ -28,6 +28,8 @@ async function followArea(): Promise<void> {
   const session = await openBus('session');
   if (!session) return;
   bus = session;
+  // A busy session may answer only after the icon was made.
+  for (const tray of trays) tray.serve();
   const look = async (): Promise<void> => {
     const question = { ...WATCHER, interface: 'org.freedesktop.DBus.Properties' };
     const asked = [WATCHER.interface, 'IsStatusNotifierHostRegistered'];
@@ -52,12 +54,23 @@ export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTi
   #item: TrayItem | undefined;
   #name = `org.kde.StatusNotifierItem-${process.pid}-${++lastTray}`;
   #named: Promise<unknown> | undefined;
+  readonly #icon: string;
+  #toolTip: string | undefined;
+  #menu: Menu | undefined;
 
   constructor(icon: string) {
     super();
+    this.#icon = icon;
     trays.add(this);
+    this.serve();
+  }
+
+  /** Offers the icon to panels, once the session's bus is there. */
+  serve(): void {
     if (isHeadless() || !bus) return;
-    this.#item = createTrayItem(bus.library, icon, MENU_PATH, () => this.emit('click', {}));
+    this.#item = createTrayItem(bus.library, this.#icon, MENU_PATH, () => this.emit('click', {}));
+    if (this.#toolTip !== undefined) this.#item.setToolTip(this.#toolTip);
+    if (this.#menu) this.setContextMenu(this.#menu);
     bus.connection.export(ITEM_PATH, this.#item);
     this.#named = bus.connection.requestName(this.#name);
     this.register();
@@ -69,10 +82,12 @@ export class Tray extends EventEmitter implements Pick<Electron.Tray, 'setToolTi
   }
 
   setToolTip(text: string): void {
+    this.#toolTip = text;
     this.#item?.setToolTip(text);
   }
 
   setContextMenu(menu: Menu): void {
+    this.#menu = menu;
     if (!this.#item || !bus) return;
     bus.connection.unexport(MENU_PATH);
     bus.connection.export(MENU_PATH, createTrayMenu(bus.library, menu));
