@@ -169,7 +169,9 @@ export class LivePage implements AsyncDisposable {
 
   /** Presses the mouse on the middle of what the selector names, and of whatever lies over it. */
   async mouse(selector: string, { button = 'left' as 'left' | 'right', clickCount = 1 } = {}): Promise<void> {
-    const place = await this.run((_page, wanted) => {
+    const place = await this.run(async (_page, wanted) => {
+      // A row has an estimated height until it has been painted.
+      for (let frames = 0; frames < 3; frames += 1) await new Promise((painted) => requestAnimationFrame(painted));
       const { x = 0, y = 0, width = 0, height = 0 } = document.querySelector(wanted)?.getBoundingClientRect() ?? {};
       return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
     }, selector);

@@ -101,6 +101,8 @@ function holdAgain({ key, about, control, isOpen }: HeldControl, elements: HTMLE
     elements.find((element) => drawnRows.get(element)?.key === key) ??
     elements.find((element) => drawnRows.get(element)?.about === about);
   const found = control ? row?.querySelector<HTMLElement>(control) : row;
+  // A row that is new gets this from whoever draws it, and cannot hold the keyboard before.
+  if (found && found === row) found.tabIndex = 0;
   // What is read goes on being what the keys act on. On the next row they would act on that.
   const instead = !row && isOpen ? $('list') : null;
   (found ?? instead)?.focus({ preventScroll: true });

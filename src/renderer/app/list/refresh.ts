@@ -118,6 +118,8 @@ async function readSearch(query: string): Promise<() => void> {
   const unchecked = sumOver(answers, ({ got }) => got.unchecked);
   const refilling = Math.max(...answers.map(({ got }) => got.refilling));
   return () => {
+    // The words have changed since, and the search for these is about to begin.
+    if (searchedFor() !== query) return;
     paintCourtHeading();
     paintRows(rows, `Nothing matches “${query}” in the mail on this computer.`, true);
     if (refilling > 0) {
