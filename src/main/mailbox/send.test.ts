@@ -48,6 +48,9 @@ test('a message waits for its time, and one whose time has passed for nothing', 
     const queued = await mailbox.send(1, { to: 'b@x.test', text: '', ...when });
     assert.equal(queued.scheduled, scheduled);
     assert.ok(Math.abs(queued.sendAfter - now - wait) < 2000, `${queued.sendAfter - now}`);
+    // Filed under the time at which it leaves, in everybody's list.
+    const written = /^Date: (.*)\r$/m.exec(String(mailbox.store.rawOf(queued.id)))?.[1] ?? '';
+    assert.ok(Math.abs(Date.parse(written) - now - (scheduled ? wait : 0)) < 2000, written);
   }
 });
 

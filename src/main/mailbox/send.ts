@@ -59,7 +59,7 @@ export async function send(mailbox: Mailbox, accountId: number, request: SendReq
   if (to.length === 0) throw refused('NO_RECIPIENT', 'Please say who this is going to.');
   refuseBadAddresses([...to, ...cc, ...bcc]);
 
-  const { inReplyTo, references, headers, calendar, draft, threadId, invite } = request;
+  const { inReplyTo, references, headers, calendar, draft, threadId, invite, sendAt } = request;
   const { messageId, raw, subject } = await build({
     ...prepareOutgoing(request.html ?? null, request.text),
     from: fromHeader(address, name),
@@ -68,12 +68,13 @@ export async function send(mailbox: Mailbox, accountId: number, request: SendReq
     subject: request.subject,
     inReplyTo,
     references,
+    // Lists put mail in the order of these dates: dated when it was written, it would lie under what came since.
+    date: new Date(Math.max(sendAt ?? 0, Date.now())),
     headers,
     calendar,
     attachments: attach.resolve(request.attachmentIds ?? null),
   });
 
-  const { sendAt } = request;
   const built = { accountId, messageId, raw, undoMs: request.undoMs, sendAt };
   const queued = draft
     ? mailbox.store.promoteDraft({ ...built, id: draft.id, expectRev: draft.rev })
