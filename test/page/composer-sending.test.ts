@@ -95,6 +95,21 @@ test('a message is queued once, taken back whole, and sent as it was written', a
     await live.run(({ $ }) => $('sync-alert').textContent),
     /Could not take that message back\..+already gone/s,
   );
+
+  for (const [hour, bar] of [
+    [17, 'Scheduled: Plan [Take it back]'],
+    [18, 'Scheduled for tomorrow, 6pm: Plan [Take it back]'],
+  ] as const) {
+    await write(live);
+    await fill(live, { 'c-to': 'bo@x.org', 'c-subject': 'Plan' });
+    await live.run(({ $ }, given) => {
+      Date.prototype.getHours = () => given;
+      $('c-when', HTMLSelectElement).value = 'tonight';
+      $('c-send').click();
+    }, hour);
+    await closed(live);
+    assert.equal((await look(live)).bar, bar);
+  }
 });
 
 /** Attaches made-up files, as a paste does. */

@@ -208,8 +208,21 @@ test('a mailbox removed while it is fetched leaves nothing of itself in any file
   );
   assert.equal(await live.program.run(({ frame }) => frame.mailbox?.syncing.size), 1);
   const remove = '#set-mailboxes li:first-child .set-row .btn:last-child';
+  const draft = () =>
+    live.program.run(({ frame }) => frame.store?.saveDraft({ accountId: 1, subject: 'Zanzibar', sessionId: 'test' }));
+  const asked = (words: string) =>
+    live.until(({ $ }, wanted) => $('set-mailboxes').querySelector('.set-words .warn')?.textContent === wanted, words);
+  await draft();
   await live.run(({ openSettings }) => openSettings());
   await live.click(remove);
+  await asked('1 draft goes with it.');
+  // In another window, say. What the question did not name is not removed.
+  await draft();
+  await live.program.run(async ({ frame }) => {
+    await frame.mailbox?.send(1, { to: 'bo@x.org', text: 'Zanzibar', sendAt: Date.now() + 3_600_000 });
+  });
+  await live.click(remove);
+  await asked('2 drafts and 1 unsent message go with it.');
   assert.equal(await live.run(({ accounts }) => accounts.length), 2);
   await live.click(remove);
   await live.until(({ accounts }) => accounts.length === 1);

@@ -30,13 +30,19 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
   storeMail(store, 1, RAW);
   storeMail(store, 2, RAW);
   storeMail(store, 1, Buffer.from('Subject: Own\r\n\r\nUnmistakable words.'), 2);
-  const queued = { messageId: '<out@example.org>', raw: 'Unmistakable words, unsent.', to: 'bob@example.org' };
   const undo = { sequence: null, when: null, answers: [] };
-  store.queueSend({
-    accountId: 1,
-    ...queued,
-    invite: { eventId: 7, sequence: 1, when: null, rescheduled: false, undo },
-  });
+  for (const eventId of [7, 8]) {
+    store.queueSend({
+      accountId: 1,
+      messageId: `<${eventId}@example.org>`,
+      raw: 'Unmistakable words, unsent.',
+      to: 'bob@example.org',
+      undoMs: 0,
+      invite: { eventId, sequence: 1, when: null, rescheduled: false, undo },
+    });
+  }
+  // On its way, but not handed over yet.
+  store.claimNextSend({ accountId: 1 });
   store.addAlias({ accountId: 1, address: 'alias@example.org', name: '' });
   store.queueRuleAction({ accountId: 1, threadId: 't', action: 'move', target: 'A', byRule: 'r', now: 1 });
   store.recordAutoSend({ accountId: 1, kind: 'ooo', to: 'bob@example.org', at: 1 });
@@ -46,7 +52,7 @@ test('a removed mailbox leaves nothing behind, and takes nothing of another one 
   for (const name of [...ownNames(1), ...ownNames(12), 'rules' as const]) mailbox.setPref(name, 'value');
 
   assert.equal(mailbox.forget(1), true);
-  assert.deepEqual(uninvited, [7], 'its guests were never told');
+  assert.deepEqual(uninvited, [7, 8], 'their guests were never told');
   // A fetch that is still running must not bring anything back.
   mailbox.setAccountPref(1, 'rulesSeen', '5');
 

@@ -27,7 +27,9 @@ export function forget(mailbox: Mailbox, accountId: number): true {
 
 function deleteRows(mailbox: Mailbox, accountId: number): void {
   const { store } = mailbox;
-  // What still waits never leaves: the calendar must not count those guests as told.
+  // What still waits never leaves, nor what is on its way to a server that does not have it whole: the calendar must not
+  // count those guests as told.
+  store.requeueInterrupted({ accountId });
   for (const { id } of mailbox.outbox(accountId)) cancelSend(mailbox, accountId, id);
   store.sql('DELETE FROM accounts WHERE id = ?').run(accountId);
   for (const name of Object.values(accountPrefs(accountId))) forgetPreference(store, name);

@@ -72,6 +72,7 @@ async function queue(sent: Writing): Promise<void> {
   const hadFocus = document.activeElement;
   const from = $('c-from', HTMLSelectElement);
   const chosen = from.value;
+  const when = $('c-when', HTMLSelectElement).value;
   sent.sending = true;
   lockFields(true);
   await sent.underway;
@@ -82,7 +83,7 @@ async function queue(sent: Writing): Promise<void> {
   if (sent === writing && from.value === chosen) {
     sent.autosave.hold();
     try {
-      queued = await call(vtr.send(sent.account, composedMessage()));
+      queued = await call(vtr.send(sent.account, composedMessage(when)));
     } catch (failure) {
       refusal = failure;
       sent.autosave.release(draftIn(failure));
@@ -92,7 +93,7 @@ async function queue(sent: Writing): Promise<void> {
   if (queued) {
     sent.autosave.forget();
     if (sent === writing) hideComposer();
-    offerTakingBack(sent.account, queued);
+    offerTakingBack(sent.account, queued, when);
     await Promise.all([refreshOutbox().catch(() => {}), afterDraftChange()]);
   } else if (sent === writing) {
     lockFields(false);
@@ -104,10 +105,9 @@ async function queue(sent: Writing): Promise<void> {
   }
 }
 
-function composedMessage(): ComposedMessage {
+function composedMessage(when: string): ComposedMessage {
   const { kind, bodyText, bodyHtml, ...fields } = composerSnapshot();
-  const sendAt = scheduledFor($('c-when', HTMLSelectElement).value);
-  return { ...fields, text: bodyText, html: bodyHtml, sendAt };
+  return { ...fields, text: bodyText, html: bodyHtml, sendAt: scheduledFor(when) };
 }
 
 /** A refusal names the draft that holds the words, also when none was saved before. */
@@ -116,12 +116,20 @@ function draftIn(failure: unknown): number | null {
   return typeof draftId === 'number' ? draftId : null;
 }
 
-function offerTakingBack(account: number, { id, subject, scheduled }: SendQueued): void {
+function offerTakingBack(account: number, queued: SendQueued, when: string): void {
+  const { id, subject } = queued;
   const address = addressOfMailbox(account) || 'another mailbox';
   // The line above the list shows only what waits in the mailbox in hand.
   const from = account === accountId ? '' : ` · from ${address}`;
-  const saying = `${scheduled ? 'Scheduled' : 'Sending'}: ${subject || '(no subject)'}${from}`;
+  const saying = `${whatHappens(queued, when)}: ${subject || '(no subject)'}${from}`;
   offerUndo(saying, { kind: 'send', accountId: account, entryId: id });
+}
+
+function whatHappens({ scheduled, sendAfter }: SendQueued, when: string): string {
+  if (!scheduled) return 'Sending';
+  // Chosen after six, this evening is the next one.
+  const isNextDay = when === 'tonight' && new Date(sendAfter).toDateString() !== new Date().toDateString();
+  return isNextDay ? 'Scheduled for tomorrow, 6pm' : 'Scheduled';
 }
 
 onPress($('c-send'), sendDraft);

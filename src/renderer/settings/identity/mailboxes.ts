@@ -1,5 +1,5 @@
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
-import { messageOf } from '../../kit/call.ts';
+import { call, messageOf } from '../../kit/call.ts';
 import { $, make, textButton } from '../../kit/elements.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { inTwoPresses } from '../../kit/second-press.ts';
@@ -34,6 +34,18 @@ export function paintMailboxes(): void {
 const FORGETS =
   'This deletes the copy on this computer and forgets the password. Your mail on the server is not touched.';
 
+/** What no server holds, and is lost with the mailbox. Empty when there is nothing. */
+async function goesWith(mailbox: number): Promise<string> {
+  try {
+    const [{ open }, entries] = await Promise.all([call(vtr.draftCounts(mailbox)), call(vtr.outbox(mailbox))]);
+    const unsent = entries.filter(({ state }) => state !== 'sent').length;
+    const lost = [open && counted(open, 'draft'), unsent && counted(unsent, 'unsent message')].filter(Boolean);
+    return lost.length > 0 ? `${lost.join(' and ')} ${open + unsent === 1 ? 'goes' : 'go'} with it.` : '';
+  } catch {
+    return 'Its drafts and unsent messages go with it.';
+  }
+}
+
 function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
   const { id, email } = record;
   const detail = make('div', 'fine');
@@ -48,8 +60,20 @@ function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
   });
 
   const remove = textButton('Remove');
+  let saidToGo = '';
+  const ask = async (): Promise<void> => {
+    sayShort(detail, FORGETS);
+    saidToGo = await goesWith(id);
+    if (saidToGo) detail.append(make('div', 'warn', saidToGo));
+  };
   const forget = async (): Promise<void> => {
     remove.disabled = true;
+    if ((await goesWith(id)) !== saidToGo) {
+      // Written, queued or sent since the question.
+      remove.disabled = false;
+      armed.press('this');
+      return ask();
+    }
     detail.textContent = 'Removing…';
     try {
       await mail().forgetMailbox(id);
@@ -62,7 +86,7 @@ function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
     if (mail().mailboxes().length === 0) $('settings').hidden = true;
     else paintMailboxes();
   };
-  inTwoPresses(remove, forget, { onFirst: () => sayShort(detail, FORGETS) });
+  const armed = inTwoPresses(remove, forget, { onFirst: ask });
 
   const buttons = [servers, remove];
   if (!isInHand) buttons.unshift(openButton(id));
