@@ -128,8 +128,12 @@ test('an answered conversation leaves the list once its answer has gone, and is 
   await live.until(({ $ }) => !$('composer').hidden);
   await type(live, 'On Saturday, please.');
   await live.click('#c-send');
-  await live.until(({ $ }) => $('composer').hidden);
+  await live.until(({ $ }) => !$('outbox-line').hidden);
+  await live.click('#outbox-line');
+  await live.until(({ $ }) => $('outbox-rows').querySelector('button')?.textContent === 'Take it back');
   await live.program.run(({ frame }) => frame.mailbox?.flushOutbox(1, { now: Date.now() + 20_000 }));
+  // What has gone is not offered back.
+  await live.until(({ $ }) => /sent$/.test($('outbox-rows').textContent) && !$('outbox-rows').querySelector('button'));
   await until(async () => !(await isListed()), 'the conversation to leave the list');
   assert.doesNotMatch((await live.run(({ $ }) => $('sync-line').textContent)) ?? '', /New mail/);
   const kept = await live.program.run(({ frame }) =>

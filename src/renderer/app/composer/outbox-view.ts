@@ -1,10 +1,10 @@
 import type { OutboxRow } from '@veltrane/desktop-core/records';
 import { call, messageOf } from '../../kit/call.ts';
-import { $, make, onPress, textButton } from '../../kit/elements.ts';
+import { $, fillIfChanged, make, onPress, textButton } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
 import { fmtDate, IN_DRAFTS, shortTime } from '../../kit/words.ts';
-import { outboxEverywhere, refreshOutbox, waitsHere } from '../list/outbox-line.ts';
+import { outboxEverywhere, refreshOutbox, waitsHere, whenOutboxRead } from '../list/outbox-line.ts';
 import { accounts, addressOfMailbox } from '../state.ts';
 import { closeUndo, type Undoable, undoable } from '../undo.ts';
 import { refreshDraftCount } from './draft-count.ts';
@@ -14,6 +14,7 @@ import { openDraft } from './drafts.ts';
 export function outboxWhen({ state, last_error, send_after, handed_at }: OutboxRow): string {
   if (state === 'failed') return `could not be sent: ${last_error || 'no reason given'}`;
   if (state === 'unknown') return 'we could not tell whether this was sent';
+  if (state === 'sent') return 'sent';
   if (state === 'sending') return handed_at ? 'waiting for your mail server to say that it has it' : 'going now';
   if (send_after <= Date.now()) return 'going shortly';
   const isToday = new Date(send_after).toDateString() === new Date().toDateString();
@@ -31,14 +32,31 @@ export async function openOutbox(): Promise<void> {
 async function drawOutbox(): Promise<void> {
   const entries = await outboxEverywhere().catch(() => []);
   const troubled = entries.filter(({ state }) => state === 'failed' || state === 'unknown');
-  const rows = [...troubled, ...entries.filter(waitsHere)].map(outboxRow);
-  $('outbox-rows').replaceChildren(...rows);
-  $('outbox-empty').hidden = rows.length > 0;
+  const shown = [...troubled, ...entries.filter(waitsHere)];
+  outboxRows = new Map(shown.map(({ id }) => [id, make('div', 'outbox-item')]));
+  followOutbox(shown);
+  $('outbox-rows').replaceChildren(...outboxRows.values());
+  $('outbox-empty').hidden = shown.length > 0;
 }
 
-function outboxRow(entry: OutboxRow): HTMLElement {
+/** By entry. */
+let outboxRows = new Map<number, HTMLElement>();
+
+/** Rows tell what holds by now. None goes or moves: the mouse may be over the next one's button. */
+function followOutbox(entries: OutboxRow[]): void {
+  for (const entry of entries) {
+    const row = outboxRows.get(entry.id);
+    if (row) fillIfChanged(row, [entry.state, entry.last_error, outboxWhen(entry)], () => fillOutboxRow(row, entry));
+  }
+}
+
+whenOutboxRead(followOutbox);
+
+function fillOutboxRow(row: HTMLElement, entry: OutboxRow): void {
+  // Nor does the keyboard go on to the next one's button.
+  if (row.contains(document.activeElement)) $('outbox-close').focus();
   const when = make('span', 'outbox-when', outboxWhen(entry));
-  const row = make('div', 'outbox-item', make('span', 'outbox-subject', entry.subject || '(no subject)'));
+  row.replaceChildren(make('span', 'outbox-subject', entry.subject || '(no subject)'));
   if (entry.to_addrs) row.append(make('span', 'outbox-to', `to ${entry.to_addrs}`));
   if (accounts.length > 1) row.append(make('span', 'outbox-to', `from ${addressOfMailbox(entry.account_id)}`));
   row.append(when);
@@ -59,7 +77,6 @@ function outboxRow(entry: OutboxRow): HTMLElement {
     return button;
   });
   if (buttons.length > 0) row.append(make('div', 'outbox-deeds', ...buttons));
-  return row;
 }
 
 function sayInOutbox(text: string): void {

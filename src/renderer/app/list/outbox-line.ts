@@ -13,6 +13,12 @@ const LATEST_LOOK_MS = 60_000;
 
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 let looks = 0;
+/** Shows the same entries, while it is open. */
+let followInView: (entries: OutboxRow[]) => void = () => {};
+
+export function whenOutboxRead(follow: typeof followInView): void {
+  followInView = follow;
+}
 
 /** Every mailbox's outbox: what went wrong is the person's business, whichever mailbox is in hand. */
 export const outboxEverywhere = async (): Promise<OutboxRow[]> =>
@@ -26,7 +32,9 @@ export const waitsHere = ({ state, account_id }: OutboxRow): boolean =>
 export async function refreshOutbox(): Promise<void> {
   const look = ++looks;
   const entries = await outboxEverywhere();
-  if (look === looks) paintOutboxLine(entries);
+  if (look !== looks) return;
+  paintOutboxLine(entries);
+  followInView(entries);
 }
 
 function paintOutboxLine(entries: OutboxRow[]): void {
