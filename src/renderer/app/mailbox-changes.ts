@@ -27,6 +27,7 @@ export async function forgetMailbox(id: number): Promise<void> {
   await call(vtr.forgetMailbox(id));
   forgetWhereYouWere();
   setAccounts(await call(vtr.mailboxes()));
+  refreshSenders();
   const next = accounts.find((mailbox) => mailbox.id === accountId) ?? accounts[0];
   if (!next) {
     setAccountId(null);
