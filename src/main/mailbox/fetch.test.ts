@@ -197,11 +197,14 @@ test('mail that was misread is read anew from its bytes, and keeps all that was 
   const key = { accountId: 1, folder: 'INBOX', uidvalidity: 1, uid: 1, blobHash: store.putBlob(Buffer.from(source)) };
   const known = { dateUtc: 5, flags: '["\\\\Seen"]', bodyComplete: true, hasAttachment: false };
   store.putMessage({ ...key, ...known, subject: 'GrÃ¼ÃŸe', fromAddr: 'Ann', html: '<p>fÃ¼r', previewText: 'fÃ¼r' });
+  const japanese = { ...key, uid: 2, blobHash: store.putBlob(Buffer.from('Subject: \x1b$B$3$s\x1b(B\r\n\r\n')) };
+  store.putMessage({ ...japanese, ...known, subject: '\x1b$B$3$s\x1b(B' });
   store.setDone({ accountId: 1, threadId: 'INBOX:1:1', done: true, at: 7 });
   store.owe({ kind: 'find-misread', after: 0 });
   mailbox.checkAttachmentsSoon();
   while (mailbox.attachmentCheck) await new Promise((done) => setTimeout(done, 5));
-  assert.deepEqual(held('subject, from_addr, preview, html, date_utc, done_at, flags, has_attachment'), [
+  assert.deepEqual(held('subject', 'uid = 2'), ['こん']);
+  assert.deepEqual(held('subject, from_addr, preview, html, date_utc, done_at, flags, has_attachment', 'uid = 1'), [
     'Grüße',
     'Ann <ann@b.c>',
     'für dich',

@@ -14,6 +14,7 @@ test('text comes out readable whatever its label says', () => {
     ['\x83e\x83X\x83g\x82\xc5\x82\xb7', null, 'テストです'],
     ['\xbe\xc8\xb3\xe7\xc7\xcf\xbc\xbc\xbf\xe4', null, '안녕하세요'],
     ['\x1b$B$3$s\x1b(B', null, 'こん'],
+    [`\x1b$B${'$3$s'.repeat(5000)}\x1b(B`, 'iso-2022-jp', 'こん'.repeat(5000)],
     ['Gr\xc3\xbc\xc3\x9fe', 'iso-8859-1', 'Grüße'],
     ['\xe4\xe5\xed\xfc', 'cp1251', 'день'],
     ['Gr\x81\xe1e', 'ibm850', 'Grüße'],

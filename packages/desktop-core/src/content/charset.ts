@@ -52,10 +52,9 @@ type Decode = (bytes: Buffer) => string;
 
 /** Text from bytes whose label may be missing or wrong. What the bytes themselves show counts for more than the label. */
 export function decodeText(bytes: Buffer, label: string | null): string {
-  // Seven-bit Japanese passes for ASCII until its escapes are looked at, and text in two bytes a letter has empty ones.
-  const escaped = bytes.includes('\x1b$') ? 'iso-2022-jp' : null;
-  const wide = label !== null && /^utf-?(?:16|32)/i.test(label) && bytes.includes(0);
-  const mayBeUtf8 = escaped === null && !wide;
+  // Both pass for ASCII: Japanese until its escapes are looked at, and text in two bytes a letter, of which some are empty.
+  if (TO_JAPANESE.some((mark) => bytes.includes(mark))) return sevenBitJapanese(bytes);
+  const mayBeUtf8 = !(label !== null && /^utf-?(?:16|32)/i.test(label) && bytes.includes(0));
   if (mayBeUtf8 && isUtf8(bytes)) {
     return isLatinAfterAll(bytes, label) ? decodeAs('windows-1252', bytes) : bytes.toString();
   }
@@ -65,11 +64,19 @@ export function decodeText(bytes: Buffer, label: string | null): string {
   const sample = bytes.subarray(start, start + SAMPLE);
   const solid = isSolid(sample);
   if (mayBeUtf8 && isMostlyUtf8(sample)) return bytes.toString();
-  for (const charset of [escaped, label, charsetInHtml(bytes)]) {
+  for (const charset of [label, charsetInHtml(bytes)]) {
     const decode = charset === null ? null : decoderFor(charset, solid);
     if (decode && isReadable(decode(sample), sample)) return decode(bytes);
   }
   return decodeAs(guess(sample, solid), bytes);
+}
+
+const TO_JAPANESE = ['\x1b$B', '\x1b$@'];
+
+/** Encoded words end in ASCII: joined, they leave an escape without letters, which the decoder takes for damage. */
+function sevenBitJapanese(bytes: Buffer): string {
+  const joined = bytes.toString('latin1').replace(/\x1b(?:\([BIJ]|\$[@B])(?=\x1b)/g, '');
+  return decodeAs('iso-2022-jp', Buffer.from(joined, 'latin1'));
 }
 
 /**

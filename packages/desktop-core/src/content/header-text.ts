@@ -18,7 +18,7 @@ export function readableHeader(header: string, label: string | null): string {
 }
 
 export function withBareBytes(header: string, label: string | null): string {
-  return /[\x80-\xff]/.test(header) ? decodeText(Buffer.from(header, 'latin1'), label) : header;
+  return /[\x1b\x80-\xff]/.test(header) ? decodeText(Buffer.from(header, 'latin1'), label) : header;
 }
 
 /** Also where a letter's bytes are spread over two words, which is common and forbidden. */

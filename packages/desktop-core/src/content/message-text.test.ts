@@ -193,12 +193,16 @@ test('mail with a missing or wrong charset is readable, and its attachments stay
     assert.equal((await parseMessage(message(`Content-Type: ${type}`, '', body))).text, text, type);
   }
 
+  const seven = '\x1b$B$3$s\x1b(B';
+  const japanese = `=?ISO-2022-JP?B?${btoa(seven)}?=`;
   const subjects: [written: string, read: string][] = [
     ['=?utf-8?Q?Die Fr\xc3\xb6sche?=', 'Die Frösche'],
     ['=?utf-8?Q?Die_Fr\xf6sche?= =?UTF-8?Q?_=26?= co', 'Die Frösche & co'],
     ['=?iso-8859-1?Q?Fr=C3=B6sche?=', 'Frösche'],
     ['=?utf-8?B?ZsM=?=\r\n =?utf-8?B?vHI=?=', 'für'],
     ['=?utf-8?Q?Fr=F6sche?=', 'Frösche'],
+    [`${japanese}\r\n ${japanese}`, 'こんこん'],
+    [seven, 'こん'],
   ];
   for (const [written, read] of subjects) {
     const { subject, from } = await parseMessage(

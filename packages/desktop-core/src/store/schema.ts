@@ -541,6 +541,8 @@ const MIGRATIONS: Migration[] = [
   PUT_OFF_BY_SERVER,
   AUTOMATIC_MAIL,
   MORE_IS_FOUND,
+  // More signs of a misreading are known since.
+  MISREAD_MAIL,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
