@@ -25,6 +25,7 @@ test('only a person who wrote to this mailbox gets an automatic reply, and not t
 
   const refused: Partial<AutoMessage>[] = [
     { headers: { 'Auto-Submitted': 'auto-generated' } },
+    { headers: { 'Return-Path': '<>' } },
     { headers: { Precedence: 'list' } },
     { headers: { 'list-id': '<a>' } },
     { headers: autoHeaders('reply') },
@@ -53,6 +54,9 @@ test('everything but automatic mail is forwarded, never to an address of this pr
     }).send;
   assert.equal(forwards('x@a.example', { 'list-unsubscribe': '<https://a.example>' }), true);
   assert.equal(forwards('x@a.example', autoHeaders('forward')), false);
+  assert.equal(forwards('x@a.example', { 'return-path': '<eva@a.example>' }), true);
+  assert.equal(forwards('x@a.example', { 'return-path': '<>' }), false);
+  assert.equal(forwards('x@a.example', { 'return-path': '<MAILER-DAEMON>' }), false);
   assert.equal(forwards('Other@home.example', {}), false);
   assert.equal(forwards(' ', {}), false);
   assert.equal(forwards('x@a.example', {}, 60), false);

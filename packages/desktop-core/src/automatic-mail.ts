@@ -74,10 +74,17 @@ function refuse(reason: string): AutoVerdict {
 
 /** Its headers say that a program sent it (RFC 3834, section 5). */
 export function isAutomatic({ headers }: Pick<AutoMessage, 'headers'>): boolean {
-  return Object.entries(headers).some(
-    ([name, value]) => name.toLowerCase() === 'auto-submitted' && !/^\s*no\s*(?:[;(]|$)/i.test(value),
-  );
+  return Object.entries(headers).some(([name, value]) => {
+    if (name.toLowerCase() === 'return-path') return NO_RETURN.test(value);
+    return name.toLowerCase() === 'auto-submitted' && !/^\s*no\s*(?:[;(]|$)/i.test(value);
+  });
 }
+
+/**
+ * A mail server reports that something was not delivered, often with no other mark (RFC 5321, section 4.5.5). Were the
+ * report sent on, the next one would be about that, without end. Some servers write a name where there is no address.
+ */
+const NO_RETURN = /^\s*<\s*(?:mailer-daemon\b[^>]*)?>/i;
 
 function isBulk({ headers }: AutoMessage): boolean {
   return Object.keys(headers).some((name) => /^(?:precedence$|list-)/i.test(name));

@@ -97,6 +97,7 @@ test('a message is forwarded once, whatever goes wrong and wherever else it lies
   for (const folder of ['INBOX', 'All']) deliver('bob@example.net', onlyFile, Date.now(), folder);
   deliver('news@example.net', ['List-Id: news']);
   deliver('robot@example.net', ['Auto-Submitted: auto-replied']);
+  deliver('postmaster@example.net', ['Return-Path: <>']);
 
   // What is noted as forwarded must be queued, whichever write finds the disk full.
   for (const write of ['queueSend', 'recordAutoSend'] as const) {
