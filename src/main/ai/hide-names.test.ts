@@ -24,6 +24,7 @@ test('what is hidden, and what is only like a name', () => {
     [['José Núñez'], 'Josélito, Jose\u0301 and NÚÑEZ', 'Josélito, {{N1}} and {{N2}}'],
     [['Dora QUILL', 'Will'], 'Mrs Quill will', 'Mrs {{N1}} will'],
     [["Anne-Marie O'Neil"], 'Anne‑Marie, O’Neil', '{{N1}}, {{N2}}'],
+    [['Weber(Sales)', 'IT/Quill'], 'Weber met Quill', '{{N1}} met {{N2}}'],
     [['N1', 'A1'], 'N1 wrote to a@b.example and {{N1}}', '{{N1}} wrote to {{A1}} and { {{{N1}}} }'],
     [['O(ops', 'a.*b c'], 'O(ops axxb c a.*B  C', '{{N2}} axxb c {{N1}}'],
     [[], 'jörg@example.org, Joe+News@MAIL.example.org. x@y', '{{A1}}, {{A2}}. x@y'],
@@ -44,6 +45,8 @@ test('names in scripts without capitals are hidden, and not cut out of other wor
     ['Chinese, known in two words', '王 芳', '王芳和王 芳', '{{N1}}和{{N2}}'],
     ['Japanese', '山田 太郎', '山田さん、山田太郎です', '{{N2}}さん、{{N1}}です'],
     ['Japanese, from elsewhere', 'メアリー・スミス', 'メアリーさんとスミス氏', '{{N1}}さんと{{N2}}氏'],
+    ['Japanese, with a department', '山田太郎（営業部）', '山田太郎です', '{{N1}}です'],
+    ['Korean, with a title', '[영업팀]홍길동/책임연구원', '홍길동입니다', '{{N1}}입니다'],
     ['Korean', '김 민수', '민수에게 김민수님이', '{{N2}}에게 {{N1}}님이'],
     ['Thai', 'มาน ใจดี', 'คุณมานกับมานี', 'คุณ{{N1}}กับมานี'],
     ['Lao', 'ສົມພອນ', 'ທ່ານສົມພອນມາ', 'ທ່ານ{{N1}}ມາ'],
@@ -84,7 +87,7 @@ test('a text is never cut inside an address, a name or a character', () => {
   for (const [text, most, beginning] of cases) assert.equal(beginningOf(text, most), beginning);
 });
 
-test('a long conversation is searched for a full address book in a moment', () => {
+test('a long conversation is searched for a full address book in a moment, whatever people call themselves', () => {
   const letters = 'abcdefghijklmnop';
   const nameOf = (number: number) =>
     number
@@ -96,9 +99,10 @@ test('a long conversation is searched for a full address book in a moment', () =
     nameOf(index + 5000),
   ]).flat();
   const addresses = names.map((name) => `${name.replace(' ', '.')}@example.org`);
-  const text = `${names.slice(0, 300).join(' met ')} wrote @ `.repeat(3).slice(0, 6000);
+  const text = `A 가 山 ${names.slice(0, 300).join(' met ')} wrote @ `.repeat(3).slice(0, 6000);
+  const odd = ['가 ', '-A', '山A ', 'A('].map((piece) => piece.repeat(5000));
   const before = process.cpuUsage();
-  const hider = hiderFor(names, addresses);
+  const hider = hiderFor([...names, ...odd], addresses);
   for (let message = 0; message < 50; message += 1) hider.hide(text);
   const { user, system } = process.cpuUsage(before);
   assert.ok(user + system < 2_000_000, `${user + system} µs`);

@@ -64,17 +64,21 @@ export function peopleIn(value: string): People {
 /** Most scripts write no capitals: there, any letter can begin a name. Those of Georgian count as small ones. */
 const BEGINS_NAME = /^(?:\p{Lu}|(?!\p{sc=Latin})\p{Lo}|\p{sc=Georgian})/u;
 
+/** Nobody is called more. A pattern made of much longer ones overflows. */
+const LONGEST_NAME = 200;
+
 const standsAlone = (word: string): boolean =>
-  word.length >= 2 && BEGINS_NAME.test(word) && !NOT_ALONE.has(word.toLowerCase());
+  word.length >= 2 && word.length <= LONGEST_NAME && BEGINS_NAME.test(word) && !NOT_ALONE.has(word.toLowerCase());
+
+/** A department often stands right beside a name, in brackets or behind a slash. */
+const APART = String.raw`[\s,・\/\p{Ps}\p{Pe}]`;
+const NAMES_IN = new RegExp(String.raw`${RUNS_ON}+|\p{L}(?:[^[${APART}${RUNS_ON}]]*[[${LETTER}]--${RUNS_ON}])?`, 'gv');
 
 /** A name of several words, and those of them that are hidden on their own. */
 export function partsOf(name: string): { whole: string | null; parts: string[] } {
   const whole = collapsed(name);
-  const parts = whole
-    .split(/[\s,・]+/)
-    .map((piece) => piece.replace(/^\P{L}+|[^\p{L}\p{M}]+$/gu, ''))
-    .filter(standsAlone);
-  return { whole: whole.includes(' ') ? whole : null, parts };
+  const parts = (whole.match(NAMES_IN) ?? []).filter(standsAlone);
+  return { whole: whole.includes(' ') && whole.length <= LONGEST_NAME ? whole : null, parts };
 }
 
 /** A name may also be written in capitals throughout, in the text or where it is known from. */
