@@ -37,6 +37,19 @@ test('hostile HTML comes out as listed tags and attributes and nothing else', ()
     ['<div style="color:red; DISPLAY : none!important">a<img src=//a.example></div><b hidden>b</b>c', 'c', 0],
     ['<b style="font-weight:normal;"><p>a <b style="font-weight:bold">b</b></p></b>', 'p(a b(b))', 0],
     ['<div style="white-space: pre">a\n  b<p style="white-space:normal">c\n  d', 'div(abr()\u00a0 bp(c\n  d))', 0],
+    ['<div style="white-space: pre"><table>\n<tr>\n<td>a\nb</table>', 'div(table(tbody(tr(td(abr()b)))))', 0],
+    ['<del>a <b>b</b></del><s style="text-decoration:line-through">c</s>', 's(a )b(s(b))s(c)', 0],
+    [
+      '<table style="text-decoration: red line-through"><tr> <td>a<p style="text-decoration:underline">b',
+      'table(tbody(tr(td(s(a)p(s(b))))))',
+      0,
+    ],
+    ['<p style="text-decoration:none;x:line-through">a', 'p(a)', 0],
+    [
+      '<ol start=1985><li>a<li value=-2>b</ol><ol reversed start=x>',
+      'ol{start=1985}(li(a)li{value=-2}(b))ol{reversed=reversed}()',
+      0,
+    ],
     ['<section>a</section><blink>b</blink>', 'div(a)b', 2],
     ['<p title="a"onclick=x()>&lt;script&gt;</p>', 'p(<script>)', 0],
     [

@@ -29,6 +29,8 @@ interface Walk {
   level: number;
   /** What its style keeps of the white space, which no style does in the copy. */
   keeps: 'lines' | 'lines and spaces' | null;
+  /** A line goes through the words here, and no element of the copy draws it. */
+  struck: boolean;
 }
 
 /** The page builds its elements by recursion. Whatever is nested deeper moves up to the last level. */
@@ -57,13 +59,14 @@ export function sanitiseHtml(html: string): SanitisedHtml {
 
 function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml {
   const found: Found = { nodes: [], images: [], blocked: 0, inline: new Set(), spanned: 0, breaks: 0 };
-  const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1, keeps: null }];
+  const walks: Walk[] = [{ from: parsed, next: 0, to: found.nodes, level: 1, keeps: null, struck: false }];
   for (let walk = walks.at(-1); walk !== undefined; walk = walks.at(-1)) {
     const node = walk.from[walk.next];
     walk.next += 1;
     if (node === undefined) walks.pop();
-    else if ('value' in node) addWritten(walk, node.value, found);
-    else if ('tagName' in node) {
+    else if ('value' in node) {
+      if (!isBetweenCells(node)) addWritten(walk, node.value, found);
+    } else if ('tagName' in node) {
       const inside = copyElement(node, walk, found);
       if (inside !== null) walks.push(inside);
     }
@@ -73,10 +76,12 @@ function copyAllowed(parsed: DefaultTreeAdapterTypes.ChildNode[]): SanitisedHtml
 }
 
 /** Copies one element if it may pass, and answers where its content is to go; null when the content stays out. */
-function copyElement(element: Element, { to, level, keeps: around }: Walk, found: Found): Walk | null {
+function copyElement(element: Element, around: Walk, found: Found): Walk | null {
+  const { to, level } = around;
   const tag = element.tagName;
-  const keeps = whiteSpaceOf(element, around);
-  const inPlace: Walk = { from: element.childNodes, next: 0, to, level, keeps };
+  const keeps = whiteSpaceOf(element, around.keeps);
+  const struck = !STRUCK_TAGS.has(tag) && (around.struck || isStruckOut(element));
+  const inPlace: Walk = { from: element.childNodes, next: 0, to, level, keeps, struck };
   if (element.namespaceURI !== standard.NS.HTML || DROPPED_WITH_TEXT.has(tag)) {
     found.blocked += 1;
     return null;
@@ -88,7 +93,7 @@ function copyElement(element: Element, { to, level, keeps: around }: Walk, found
   }
   // The parser makes these three itself, whether the sender wrote them or not.
   if (tag === 'html' || tag === 'head' || tag === 'body') return inPlace;
-  if (isBoldInNameOnly(element)) return inPlace;
+  if (isBoldInNameOnly(element) || tag === 'del') return inPlace;
 
   const allowed = ALLOWED_TAGS.has(tag);
   if (!allowed) found.blocked += 1;
@@ -112,6 +117,16 @@ const isBoldInNameOnly = (element: Element): boolean =>
   ['b', 'strong'].includes(element.tagName) &&
   /\bfont-weight\s*:\s*(?:normal|400)\b/i.test(attribute(element, 'style'));
 
+/** These draw the line themselves. */
+const STRUCK_TAGS: ReadonlySet<string> = new Set(['s', 'strike']);
+
+const isStruckOut = (element: Element): boolean =>
+  element.tagName === 'del' || /\btext-decoration(?:-line)?\s*:[^:;]*\bline-through/i.test(attribute(element, 'style'));
+
+/** White space there is never shown, whatever the style around the table. */
+const isBetweenCells = ({ parentNode }: DefaultTreeAdapterTypes.TextNode): boolean =>
+  /^(?:table|thead|tbody|tfoot|tr|colgroup)$/.test(parentNode?.nodeName ?? '');
+
 function whiteSpaceOf(element: Element, around: Walk['keeps']): Walk['keeps'] {
   const style = /\bwhite-space\s*:\s*([a-z-]+)/i.exec(attribute(element, 'style'))?.[1]?.toLowerCase();
   if (element.tagName === 'pre' || style === 'normal' || style === 'nowrap') return null;
@@ -123,19 +138,21 @@ function whiteSpaceOf(element: Element, around: Walk['keeps']): Walk['keeps'] {
 const withSpacesKept = (line: string): string => line.replaceAll('\t', '    ').replace(/^ | (?= )/g, '\u00a0');
 
 /** Code copied out of an editor has its lines and indents by such a style alone. */
-function addWritten({ to, keeps }: Walk, text: string, found: Found): void {
+function addWritten(walk: Walk, text: string, found: Found): void {
+  const { to, keeps } = walk;
   let lines = keeps === null ? [text] : text.split('\n');
   found.breaks += lines.length - 1;
   if (found.breaks > MAX_BREAKS) lines = [text];
   for (const [index, line] of lines.entries()) {
     if (index > 0) to.push({ tag: 'br', attrs: {}, children: [] });
-    if (line) addText(to, keeps === 'lines and spaces' ? withSpacesKept(line) : line);
+    if (line) addText(walk, keeps === 'lines and spaces' ? withSpacesKept(line) : line);
   }
 }
 
-function addText(to: RichNode[], text: string): void {
+function addText({ to, level, struck }: Walk, text: string): void {
   const last = to.at(-1);
-  if (typeof last === 'string') to[to.length - 1] = last + text;
+  if (struck && level < MAX_LEVELS && text.trim() !== '') to.push({ tag: 's', attrs: {}, children: [text] });
+  else if (typeof last === 'string') to[to.length - 1] = last + text;
   else to.push(text);
 }
 
@@ -149,12 +166,24 @@ function allowedAttributes(element: Element, found: Found): Record<string, strin
     const url = webAddress(written);
     return url === null ? {} : { href: spelled(url, written) };
   }
+  if (element.tagName === 'ol' || element.tagName === 'li') return numbering(element);
   if (element.tagName !== 'td' && element.tagName !== 'th') return {};
   const spans = numbers(element, ['colspan', 'rowspan'], MAX_SPAN);
   const spanned = found.spanned + (spans.colspan ?? 1) * (spans.rowspan ?? 1) - 1;
   if (spanned > MAX_SPANNED) return {};
   found.spanned = spanned;
   return spans;
+}
+
+/** A letter speaks of its points by their numbers. */
+function numbering(element: Element): Record<string, string | number> {
+  const found: Record<string, string | number> = {};
+  for (const name of ['start', 'value']) {
+    const number = /^\s*-?\d{1,9}(?!\d)/.exec(attribute(element, name))?.[0];
+    if (number !== undefined) found[name] = Number(number);
+  }
+  if (element.attrs.some(({ name }) => name === 'reversed')) found.reversed = 'reversed';
+  return found;
 }
 
 /** Those of the named attributes that hold a whole number from 1 to `most`. */

@@ -61,7 +61,8 @@ function builtFrom(node: RichElement, message: ReadMessage, depth: number): HTML
 function richElement({ tag, attrs, children }: RichElement): HTMLElement {
   if (tag === 'a' && attrs.href) return mailLink(String(attrs.href));
   const element = document.createElement(tag);
-  for (const name of ['colspan', 'rowspan']) if (attrs[name]) element.setAttribute(name, String(attrs[name]));
+  for (const name of ['colspan', 'rowspan', 'start', 'value', 'reversed'])
+    if (attrs[name] !== undefined) element.setAttribute(name, String(attrs[name]));
   // A selector for this would look through every table again for each of its cells.
   if (tag === 'table' && hasHeadings(children)) element.className = 'figures';
   return element;
