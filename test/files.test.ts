@@ -16,6 +16,14 @@ const RAW = [
     '',
     `%PDF-1.4 ${name}`,
   ]),
+  '--b',
+  'Content-Type: message/rfc822',
+  '',
+  'From: Eva <eva@example.net>',
+  'Subject: =?utf-8?Q?Gr=C3=BC=C3=9Fe?=',
+  'Content-Transfer-Encoding: base64',
+  '',
+  btoa('The old offer'),
   '--b--',
   '',
 ].join('\r\n');
@@ -40,7 +48,10 @@ test("a stranger's PDF opens where nothing can be asked, and its file goes with 
 
   assert.partialDeepStrictEqual(await preview(0), { data: { kind: 'text', text: '%PDF-1.4 notes.txt' } });
   assert.partialDeepStrictEqual(await preview(2), { data: { kind: 'none' } });
-  assert.partialDeepStrictEqual(await preview(3), { data: { reason: 'That attachment is not on this computer.' } });
+  assert.partialDeepStrictEqual(await preview(3), {
+    data: { kind: 'text', text: 'From: Eva <eva@example.net>\nSubject: Grüße\n\nThe old offer' },
+  });
+  assert.partialDeepStrictEqual(await preview(4), { data: { reason: 'That attachment is not on this computer.' } });
   assert.equal(existsSync(join(computer.data, 'attachment-preview')), false);
 
   assert.deepEqual(await preview(1), { ok: true, data: { kind: 'pdf', size: 17, opened: true } });

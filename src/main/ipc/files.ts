@@ -1,5 +1,6 @@
 import type { FileOperations } from '../../bridge/operations/files.ts';
 import { suggestName } from '../files/archive.ts';
+import { asWords } from '../files/attached-mail.ts';
 import * as preview from '../files/preview.ts';
 import { NOT_HERE, saveAllAttachments, saveAttachment } from '../files/saved-attachments.ts';
 import { built, frame } from '../frame.ts';
@@ -12,7 +13,7 @@ export const fileHandlers: HandlersOf<FileOperations> = {
   async previewAttachment(accountId, message, index) {
     const attachment = await built('mailbox').attachment(accountId, message, index);
     if (!attachment) return { kind: 'none', reason: NOT_HERE };
-    const answer = preview.inline(attachment);
+    const answer = { ...preview.inline(await asWords(attachment)), size: attachment.bytes.length };
     if (answer.kind !== 'pdf') return answer;
     preview.openPdf(attachment, { parent: frame.mainWindow });
     return { ...answer, opened: true };

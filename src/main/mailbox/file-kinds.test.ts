@@ -23,6 +23,7 @@ test('a file keeps its name as far as the name is safe and says what the file is
   ];
   const started = process.threadCpuUsage();
   for (const [name, safe] of cases) assert.equal(safeFilename(name, 2), safe);
+  assert.equal(safeFilename(null, 2, 'message/rfc822'), 'attachment-3.eml');
   assert.ok(process.threadCpuUsage(started).user < 1_000_000);
 });
 

@@ -7,12 +7,27 @@ const LONGEST_READ = 500;
 /** Linux allows 255, and a second file of the same name gets a number. */
 const MOST_NAME_BYTES = 240;
 
+/** By which a computer knows what opens a file that came without a name. */
+const ENDINGS: ReadonlyMap<string, string> = new Map([
+  ...['pdf', 'zip'].map((kind) => [`application/${kind}`, kind] as const),
+  ...['png', 'gif', 'webp', 'bmp', 'heic', 'tiff'].map((kind) => [`image/${kind}`, kind] as const),
+  ['image/jpeg', 'jpg'],
+  ['message/rfc822', 'eml'],
+  ['text/calendar', 'ics'],
+  ['text/csv', 'csv'],
+  ['text/html', 'html'],
+  ['text/plain', 'txt'],
+  ['text/vcard', 'vcf'],
+  ['text/x-vcard', 'vcf'],
+]);
+
 /** An attachment's name made safe for the file system, and honest about what the file is. */
-export function safeFilename(name: string | null | undefined, index: number): string {
+export function safeFilename(name: string | null | undefined, index: number, contentType = ''): string {
   const last = (name ?? '').split(/[/\\]/).at(-1) ?? '';
   // Both ends are kept. A name of 100 KB would take seconds.
   const whole = last.length > 2 * LONGEST_READ ? last.slice(0, LONGEST_READ) + last.slice(-LONGEST_READ) : last;
-  return shortened(withoutTricks(whole)) || `attachment-${index + 1}`;
+  const ending = ENDINGS.get(contentType);
+  return shortened(withoutTricks(whole)) || `attachment-${index + 1}${ending ? `.${ending}` : ''}`;
 }
 
 /** What a name is to every file system and to a reader, without what only deceives them. */

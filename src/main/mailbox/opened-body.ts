@@ -79,7 +79,7 @@ function richBody(html: string, clean: SanitisedHtml, parts: ParsedAttachment[])
 
 function attachmentInfo({ index, filename, contentType, size, cid, disposition }: ParsedAttachment): AttachmentInfo {
   const inline = disposition?.toLowerCase() === 'inline' || cid !== null;
-  return { index, filename: safeFilename(filename, index), contentType, size, cid, inline };
+  return { index, filename: safeFilename(filename, index, contentType), contentType, size, cid, inline };
 }
 
 /** A mail to several addresses is no way off a list that the person could judge. */

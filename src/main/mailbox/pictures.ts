@@ -31,7 +31,8 @@ export async function attachment(
   }
   const part = (await mailbox.bodies.parsed(hash)).attachments[index];
   if (!part) return null;
-  return { filename: safeFilename(part.filename, index), contentType: part.contentType, bytes: part.content };
+  const { filename, contentType, content: bytes } = part;
+  return { filename: safeFilename(filename, index, contentType), contentType, bytes };
 }
 
 /** A picture that a message carries. A reply often shows one that only an older message of its conversation holds. */

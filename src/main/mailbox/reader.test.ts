@@ -54,7 +54,7 @@ test('an opened message is whole, and nothing of it is markup', async (t) => {
   assert.deepEqual(about, { blocked: 2, blockedVisible: true, imageCount: 1, inline: ['logo'] });
   assert.deepEqual(
     opened.attachments.map(({ index, filename }) => [index, filename]),
-    [[1, 'attachment-2']],
+    [[1, 'attachment-2.pdf']],
   );
   assert.equal(opened.secured.kind, 'signed');
   assert.deepEqual(opened.unsubscribe?.mail?.to, ['off@bank.test']);
