@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import { findRemains, missWhenGone, type OutboxInvite, Store } from '@veltrane/desktop-core';
+import { findRemains, missWhenGone, type OutboxInvite, readZoneAnew, Store } from '@veltrane/desktop-core';
 import type { PreferenceName } from '../bridge/operations/preferences.ts';
 import { app, type BrowserWindow, Notification } from '../shell/index.ts';
 import { servePages } from '../shell/pages.ts';
@@ -157,6 +157,7 @@ function startReminders(store: Store): void {
   frame.reminders = reminders;
   frame.remindTimer = setInterval(() => {
     try {
+      readZoneAnew();
       reminders.tick();
     } catch (failure) {
       log(messageOf(failure));

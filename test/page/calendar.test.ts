@@ -168,3 +168,23 @@ test('guests are told by two presses, and an invitation taken back leaves them a
   await live.until(({ $ }) => $('ev-invite').textContent?.trim() === 'Tell guests it changed');
   assert.match(await live.run(({ $ }) => $('event-error').textContent ?? ''), /changed since the invitations went out/);
 });
+
+test('after a journey with the program open, a new event is on the day and in the zone of where the computer is', async () => {
+  await using live = await diary();
+  // A day apart at any hour.
+  for (const zone of ['Pacific/Pago_Pago', 'Pacific/Kiritimati']) {
+    await live.program.run((_inside, here) => {
+      process.env.TZ = here;
+    }, zone);
+    await live.click('#cal-new');
+    await live.until(({ $ }) => !$('event-editor').hidden);
+    const today = new Intl.DateTimeFormat('sv', { timeZone: zone }).format();
+    const offered = await live.run(({ $ }) => [
+      $('ev-zone', HTMLSelectElement).value,
+      $('ev-start', HTMLInputElement).value.slice(0, 10),
+    ]);
+    assert.deepEqual(offered, [zone, today]);
+    assert.equal(await live.run(({ $ }) => $('cal-grid').querySelector<HTMLElement>('.today')?.dataset.day), today);
+    await live.click('#event-close');
+  }
+});

@@ -55,6 +55,7 @@ export {
   allZones,
   localZone,
   partsOf,
+  readZoneAnew,
   resolveZoned,
   wallOf,
   type ZoneParts,

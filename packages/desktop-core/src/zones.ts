@@ -11,7 +11,15 @@ export interface ZoneParts {
 
 export const DAY_MS = 86_400_000;
 
-/** The computer's own zone, asked afresh: people travel with the program open. */
+/**
+ * Node reads the computer's zone when it starts, and again only when this variable is set or taken away: people travel
+ * with the program open. Up to 20 ms, where the computer keeps its zone without a name.
+ */
+export function readZoneAnew(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ;
+}
+
+/** The computer's own zone. */
 export function localZone(): string {
   const zone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
   return isZone(zone) ? zone : 'UTC';

@@ -8,6 +8,7 @@ import {
   type Occurrence,
   of,
   Refusal,
+  readZoneAnew,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
@@ -122,6 +123,7 @@ export class Calendar {
   }
 
   zones(): ZoneList {
+    readZoneAnew();
     const here = localZone();
     return { here, zones: [here, ...allZones().filter((zone) => zone !== here)] };
   }

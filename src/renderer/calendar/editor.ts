@@ -6,10 +6,11 @@ import type { Occurrence } from '../kit/neighbours.ts';
 import { sayShort } from '../kit/notices.ts';
 import { counted } from '../kit/words.ts';
 import { cardIsSaved, chooseOrAdd, EVENT_FIELDS, EVENT_PICKERS, editorError, eventField, eventPicker } from './card.ts';
-import { localValue, todayKey } from './dates.ts';
+import { localValue, minutesInto, todayKey } from './dates.ts';
 import { armToTell, disarmEventButtons } from './event-buttons.ts';
 import { paintAnswers, paintWaitingReplies } from './guests.ts';
 import { paint } from './paint.ts';
+import { followClock } from './passing-time.ts';
 import { cal, calendarOf, calledOff, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
 
 interface NewEventPlace {
@@ -27,6 +28,8 @@ export async function openEvent(
 ): Promise<void> {
   const opening = ++eventOpenings;
   const row = occurrence && (await call(vtr.event(occurrence.eventId)));
+  // A new one is offered on the day and in the zone of this moment.
+  if (!occurrence) await followClock();
   if (opening !== eventOpenings) return;
   if (occurrence && !row) throw new Error('That meeting is not there any more.');
   const isTheirs = row !== null && calendarOf(row.calendar_id)?.kind === SUBSCRIBED_KIND;
@@ -111,7 +114,7 @@ function fillTimes(occurrence: Occurrence | null, row: StoredEvent | null, at: N
     return;
   }
   const day = at?.key ?? cal.day ?? todayKey();
-  const hour = at?.hour ?? Math.min(new Date().getHours() + 1, 23);
+  const hour = at?.hour ?? Math.min(Math.floor(minutesInto(Date.now()) / 60) + 1, 23);
   const clock = (hours: number): string => `${day}T${String(Math.min(hours, 23)).padStart(2, '0')}:00`;
   start.value = clock(hour);
   end.value = clock(hour + 1);
