@@ -9,6 +9,7 @@ import { outboxTick } from './background/outbox-tick.ts';
 import { poll, restartPoll } from './background/poll.ts';
 import { ACCOUNT_SERVICE } from './config.ts';
 import { actOnArguments, claimAttachScheme, claimMailto } from './desktop/intents.ts';
+import type { MeetingNotice } from './desktop/notifier.ts';
 import { notifySettings, quietWindow, reminderLead } from './desktop/notify-settings.ts';
 import { intentFromArgv, setJumpList, syncOnWake } from './desktop/os.ts';
 import { closeToTray } from './desktop/tray.ts';
@@ -148,17 +149,21 @@ const reasserted = ({ sequence, when, rescheduled, undo }: OutboxInvite) => ({
 
 function startReminders(store: Store): void {
   const log = tagged('reminders');
+  /** A notification takes the place of the last one, so meetings that are due together share one. */
+  const due: MeetingNotice[] = [];
   const reminders = services.reminders({
     store,
     log,
     leadMinutes: () => reminderLead(preference),
-    announce: (meeting) => frame.notifier?.meeting(meeting),
+    announce: (meeting) => due.push(meeting),
   });
   frame.reminders = reminders;
   frame.remindTimer = setInterval(() => {
     try {
       readZoneAnew();
       reminders.tick();
+      const [first, ...others] = due.splice(0);
+      if (first) frame.notifier?.meeting(first, ...others);
     } catch (failure) {
       log(messageOf(failure));
     }

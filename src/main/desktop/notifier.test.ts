@@ -60,6 +60,11 @@ test('a meeting is told at any hour, with sound, and never counts into the past'
   });
   assert.deepEqual(titles, ['Starting now', 'Starting now', 'In 1 minute', 'In 2 minutes', 'Starting now']);
   assert.deepEqual(lastShown().slice(1), ['Review', false, 'critical']);
+  const lunch = { ...meeting, summary: 'Lunch' };
+  notifier.meeting(meeting, lunch);
+  assert.deepEqual(lastShown().slice(0, 2), ['In 10 minutes', 'Review\nLunch']);
+  notifier.meeting({ ...meeting, minutesAway: 0 }, lunch);
+  assert.deepEqual(lastShown().slice(0, 2), ['2 meetings', 'Starting now: Review\nIn 10 minutes: Lunch']);
 });
 
 test('a newer one replaces the last of its kind, whose late closing takes nothing with it', () => {

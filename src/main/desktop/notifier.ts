@@ -68,15 +68,19 @@ export class Notifier {
     return SHOWN;
   }
 
-  /** Neither quiet hours nor a switch holds it back: a person who wants none sets no reminder. */
-  meeting({ eventId, summary, startsAt, endsAt, minutesAway, at = Date.now() }: MeetingNotice): Notified {
+  /**
+   * Names all that are due together, and a click opens the first. Neither quiet hours nor a switch holds it back: a person
+   * who wants none sets no reminder.
+   */
+  meeting(first: MeetingNotice, ...others: MeetingNotice[]): Notified {
     if (!Notification.isSupported()) return refused(UNSUPPORTED);
-    const minutes = Math.round(Number(minutesAway) || 0);
-    const title = minutes <= 0 ? 'Starting now' : `In ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
-    const words = { title, body: summary || '(no title)' };
+    const words = meetingWords([first, ...others]);
     const note = new Notification({ ...words, icon: notificationIcon(), silent: false, urgency: 'critical' });
+    const { eventId, startsAt, endsAt } = first;
     this.#show('meetingNote', note, () => this.#options.onMeetingClick({ eventId, startsAt, endsAt }));
-    this.#options.log(`reminded about ${summary} (${minutes} min) at ${new Date(at).toISOString()}`);
+    for (const { summary, minutesAway, at = Date.now() } of [first, ...others]) {
+      this.#options.log(`reminded about ${summary} (${minutesOf(minutesAway)} min) at ${new Date(at).toISOString()}`);
+    }
     return SHOWN;
   }
 
@@ -120,6 +124,19 @@ export class Notifier {
       // The person has dismissed it already.
     }
   }
+}
+
+const minutesOf = (minutesAway: number): number => Math.round(Number(minutesAway) || 0);
+
+function meetingWords(meetings: MeetingNotice[]): { title: string; body: string } {
+  const told = meetings.map(({ summary, minutesAway }) => {
+    const minutes = minutesOf(minutesAway);
+    const when = minutes <= 0 ? 'Starting now' : `In ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`;
+    return { when, what: summary || '(no title)' };
+  });
+  const [title = '', ...otherTimes] = new Set(told.map(({ when }) => when));
+  if (otherTimes.length === 0) return { title, body: told.map(({ what }) => what).join('\n') };
+  return { title: `${told.length} meetings`, body: told.map(({ when, what }) => `${when}: ${what}`).join('\n') };
 }
 
 function mailWords({ added, count, from, subject }: MailNotice): { title: string; body: string } {
