@@ -68,6 +68,22 @@ test("an organiser's messages change the meeting in the order they were written,
   assert.deepEqual(diary(), []);
 });
 
+test('who declines at one of their addresses still has the meeting that was accepted at another', (t) => {
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  const office = 'office@example.org';
+  const invitation = parseInvite(message('REQUEST', 0, [at('0601T090000'), `ATTENDEE:mailto:${office}`]));
+  calendar.applyAnswer(invitation, 'ACCEPTED', office);
+  calendar.applyAnswer(invitation, 'TENTATIVE', ME);
+  calendar.applyAnswer(invitation, 'DECLINED', ME);
+  const held = store.getEvent(store.eventByUid('stand-up')?.id ?? 0);
+  assert.deepEqual(
+    held?.attendees.map(({ partstat }) => partstat),
+    ['DECLINED', 'ACCEPTED', 'ACCEPTED'],
+  );
+  assert.partialDeepStrictEqual(calendar.applyAnswer(invitation, 'DECLINED', office), { removed: true });
+});
+
 test('a cancellation finds one day of a series west of Greenwich, and a guest who was invited to that day only', (t) => {
   liveIn(t, 'America/New_York');
   const { store } = new TemporaryStore(t);

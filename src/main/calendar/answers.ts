@@ -41,7 +41,8 @@ export function applyAnswer(
     // An invitation to one date of a series says nothing about the others.
     const uid = movedDateUid(invitation.uid, date);
     const answered = answerWhole(calendar, { ...invitation, uid }, store.eventByUid(uid), answer, address, series);
-    if (series && isFromOrganiser(series, invitation)) leaveOut(store, series, date);
+    const staysThere = answer === 'DECLINED' && isComing(otherOwnAnswers(calendar, series, address));
+    if (series && isFromOrganiser(series, invitation) && !staysThere) leaveOut(store, series, date);
     return answered;
   });
 }
@@ -57,8 +58,10 @@ function answerWhole(
   const { store } = calendar;
   // A meeting of the person's own, or of somebody else than the message says, is not this message's to change.
   if (held && !isFromOrganiser(held, invitation)) return ownAnswer(calendar, held, answer, address);
+  const elsewhere = otherOwnAnswers(calendar, held, address);
   if (answer === 'DECLINED') {
     if (!held) return { stored: false, reason: 'declined' };
+    if (isComing(elsewhere)) return ownAnswer(calendar, held, answer, address);
     removeWithMovedDates(store, held);
     calendar.log(`declined ${invitation.uid} — taken out of the calendar`);
     return { stored: false, removed: true, reason: 'declined', eventId: held.id };
@@ -76,9 +79,11 @@ function answerWhole(
       exdates: [...event.exdates, ...(event === invitation ? gone : [])],
       calendarId,
       status: event.cancelled ? 'CANCELLED' : status,
-      attendees: event.attendees.map((guest) =>
-        bareAddress(guest.address) === bareAddress(address) ? { ...guest, status: answer } : guest,
-      ),
+      attendees: event.attendees.map((guest) => {
+        const who = bareAddress(guest.address);
+        const kept = isKnown ? elsewhere.get(who) : undefined;
+        return { ...guest, status: who === bareAddress(address) ? answer : (kept ?? guest.status) };
+      }),
     });
   if (held && !isKnown) for (const { id } of movedDates(store, held)) store.removeEvent(id);
   const eventId = write(invitation);
@@ -90,6 +95,21 @@ function answerWhole(
   }
   calendar.log(`${answer.toLowerCase()} ${invitation.uid} — kept in calendar ${calendarId}`);
   return { stored: true, eventId, calendarId, status: answer };
+}
+
+const isComing = (answers: Map<string, string>): boolean =>
+  [...answers.values()].some((answer) => answer === 'ACCEPTED' || answer === 'TENTATIVE');
+
+/** Somebody can be invited at several of their own addresses: what the others have answered, by address. */
+function otherOwnAnswers({ store }: Calendar, held: EventRow | null, address: string): Map<string, string> {
+  const guests = (held && store.getEvent(held.id)?.attendees) ?? [];
+  const accounts = store.sql('SELECT id FROM accounts').pluck().all() as number[];
+  const own = new Set(
+    accounts.flatMap((accountId) => store.identities({ accountId }).map((each) => bareAddress(each.address))),
+  );
+  own.delete(bareAddress(address));
+  const answers = guests.map((guest) => [bareAddress(guest.address), guest.partstat] as const);
+  return new Map(answers.filter(([who]) => own.has(who)));
 }
 
 /** The calendar holds a newer version. One that was called off comes back only by an invitation sent after that. */
