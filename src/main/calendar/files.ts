@@ -2,6 +2,7 @@ import { calendarFile, Refusal } from '@veltrane/desktop-core';
 import type { CalendarImportResult, EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { asWritten } from './events.ts';
 import type { Calendar } from './index.ts';
+import { versionOf } from './series.ts';
 
 /** One letter would find most of a diary. */
 const SHORTEST_SEARCH = 2;
@@ -41,6 +42,8 @@ export function fileForEvent({ store }: Calendar, id: number): EventFile {
   const { uid, summary, organiser } = event;
   const ics = calendarFile({
     ...asWritten(event),
+    // Wherever the file is read, the organiser's next message must be newer.
+    sequence: versionOf(event),
     organiser: organiser ? { address: organiser } : null,
     status: event.status || 'CONFIRMED',
   });

@@ -3,6 +3,7 @@ import { parseIcsFeed, Refusal } from '@veltrane/desktop-core';
 import type { ParsedEvent } from '@veltrane/desktop-core/records';
 import type { SetupDone } from '../../bridge/operations/setup.ts';
 import { type Calendar, SUBSCRIBED } from '../calendar/index.ts';
+import { versionOf } from '../calendar/series.ts';
 import type { CarriedGroup } from '../contacts/carried-groups.ts';
 import type { Mailbox } from '../mailbox/index.ts';
 import { readPlain, writePlain } from '../mailbox/unsealed.ts';
@@ -196,9 +197,11 @@ async function applyCalendars(
       done.calendars += 1;
     }
     const neverRemind = new Set(listOf(entry.neverRemind));
+    const changed = new Map(listOf(entry.changed).map((each) => [fieldsOf(each).uid, Number(fieldsOf(each).sequence)]));
     for (const [place, event] of listOf(entry.events).entries()) {
       if (place % EVENTS_A_TURN === EVENTS_A_TURN - 1) await nextTurn();
-      if (typeof event === 'string' && (await bringEvent(event, calendarId, neverRemind, calendar))) done.events += 1;
+      if (typeof event === 'string' && (await bringEvent(event, calendarId, { neverRemind, changed }, calendar)))
+        done.events += 1;
     }
   }
   return done;
@@ -208,20 +211,23 @@ async function applyCalendars(
 async function bringEvent(
   text: string,
   calendarId: number,
-  neverRemind: ReadonlySet<unknown>,
+  { neverRemind, changed }: { neverRemind: ReadonlySet<unknown>; changed: ReadonlyMap<unknown, number> },
   calendar: Calendar,
 ): Promise<boolean> {
   const event = firstEvent(text);
   if (!event) return false;
   const { store } = calendar;
   const held = store.eventByUid(event.uid);
-  const isNewer = !held || held.sequence < event.sequence;
+  const sequence = changed.get(event.uid) || event.sequence;
+  const version = held ? versionOf(held) : -1;
+  const isNewer = version < event.sequence || (version === event.sequence && (held?.sequence ?? 0) < sequence);
   const added = isNewer && (await calendar.importFile(text, { calendarId })).added > 0;
+  if (added) store.sql('UPDATE events SET sequence = ? WHERE uid = ?').run(sequence, event.uid);
   if (neverRemind.has(event.uid)) {
     // Of this version only: whoever changed it here since may want to be reminded.
     store
       .sql('UPDATE events SET reminder_minutes = 0 WHERE uid = ? AND sequence = ? AND reminder_minutes IS NULL')
-      .run(event.uid, event.sequence);
+      .run(event.uid, sequence);
   }
   return added;
 }

@@ -52,7 +52,16 @@ async function booksOf(store: Store, unreadable: Unreadable): Promise<Books> {
     if (kind === SUBSCRIBED) continue;
     const events = await eventsOf(calendar, id);
     const unreminded = store.sql('SELECT uid FROM events WHERE calendar_id = ? AND reminder_minutes = 0');
-    calendars.push({ name, colour, events, neverRemind: unreminded.pluck().all(id) as string[] });
+    const changed = store.sql(
+      'SELECT uid, sequence FROM events WHERE calendar_id = ? AND received_sequence < sequence',
+    );
+    calendars.push({
+      name,
+      colour,
+      events,
+      neverRemind: unreminded.pluck().all(id) as string[],
+      changed: changed.all(id) as { uid: string; sequence: number }[],
+    });
   }
   const isWhole = unreadable.contacts + unreadable.events === 0;
   return {

@@ -38,8 +38,17 @@ export interface SetupFile {
   /** vCards. */
   contacts: string;
   groups: CarriedGroup[];
-  /** Each event is a whole iCalendar file, in which "never remind" cannot be written: those events are named beside them. */
-  calendars: { name: string; colour: string; events: string[]; neverRemind: string[] }[];
+  /**
+   * Each event is a whole iCalendar file. What cannot be written there stands beside them: which events never remind, and
+   * how often the person changed what somebody else organises, whose number the file has.
+   */
+  calendars: {
+    name: string;
+    colour: string;
+    events: string[];
+    neverRemind: string[];
+    changed: { uid: string; sequence: number }[];
+  }[];
   subscriptions: { url: string; name: string; colour: string; refreshMs: number }[];
   /** It is not whole: so many could not be read when it was saved. */
   unreadable?: Unreadable;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { parseInvite } from '@veltrane/desktop-core';
 import { testMailbox } from '../../../test/support/mailbox.ts';
 import { Calendar } from '../calendar/index.ts';
 import { Contacts } from '../contacts/index.ts';
@@ -236,6 +237,36 @@ test("brought back again for a mailbox that was added, a set-up undoes none of a
     rules: ['of work', 'everywhere'],
     signatures: ['Ann', 'Ann, at work'],
   });
+});
+
+test("on the next computer an organiser's change counts, and so does the person's own newest", async (t) => {
+  const [old, next] = [computerWith(t, 'ann@x.example'), computerWith(t, 'ann@x.example')];
+  const accept = ({ calendar }: SetupParts, sequence: number, hour: string) => {
+    const lines = ['UID:plan', `SEQUENCE:${sequence}`, 'SUMMARY:Plan', 'ORGANIZER:mailto:kim@x.example'];
+    const event = ['BEGIN:VEVENT', ...lines, `DTSTART:20270501T${hour}0000Z`, 'END:VEVENT'];
+    const text = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', ...event, 'END:VCALENDAR'].join('\r\n');
+    calendar.applyAnswer(parseInvite(text), 'ACCEPTED', 'ann@x.example');
+  };
+  const held = ({ calendar }: SetupParts) => calendar.event(calendar.store.eventByUid('plan')?.id ?? 0);
+  const note = (description: string) => {
+    const event = held(old);
+    assert.ok(event);
+    const { id, calendar_id: calendarId, summary, location, starts_wall: startsWall } = event;
+    const times = { startsWall, endsWall: null, tzid: 'UTC', allDay: false, rrule: null };
+    old.calendar.saveEvent({ id, calendarId, summary, location, description, ...times, attendees: [] });
+  };
+  const bring = async () => applySetup(readSetup(JSON.stringify(await buildSetup(old))), next);
+  accept(old, 0, '09');
+  for (const words of ['Bring tea.', 'Bring coffee.']) {
+    note(words);
+    await bring();
+    assert.equal(held(next)?.description, words);
+  }
+  accept(next, 1, '14');
+  assert.equal(held(next)?.starts_wall, '2027-05-01T14:00:00');
+  note('Bring cake.');
+  await bring();
+  assert.equal(held(next)?.starts_wall, '2027-05-01T14:00:00', "the organiser's newer version stays");
 });
 
 test('a set-up that finds no room is not said to be here, and comes whole the next time', async (t) => {
