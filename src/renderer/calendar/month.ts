@@ -6,6 +6,7 @@ import {
   type DayKey,
   dayKeyPlus,
   dayStart,
+  dayTitle,
   keyOfLabel,
   monthTitle,
   todayKey,
@@ -31,6 +32,7 @@ export function drawMonth(cursor: number, events: Occurrence[]): void {
   const today = todayKey();
   const cells = keys.map((key, index) => {
     const number = make('span', 'cal-num', String(Number(key.slice(8))));
+    number.ariaLabel = dayTitle(key);
     const cell = make('button', 'cal-cell', number, ...chipsOf(byDay[index] ?? []));
     cell.type = 'button';
     cell.dataset.day = key;
