@@ -102,7 +102,7 @@ test('a block of the week is moved by an hour, and one that repeats goes back an
   await newEvent(live, { ...zone, ...often });
   await live.click('#cal-week');
   const drag = (title: string) =>
-    live.run((_page, wanted) => {
+    live.run(async ({ VtrCalendar }, wanted) => {
       const block = [...document.querySelectorAll<HTMLElement>('.cal-block')].find((each) =>
         each.textContent?.endsWith(wanted),
       );
@@ -114,6 +114,9 @@ test('a block of the week is moved by an hour, and one that repeats goes back an
       send(block, 'pointerdown', 0);
       // An hour is 54 pixels tall.
       send(window, 'pointermove', 54);
+      // A subscribed calendar refreshes meanwhile.
+      await VtrCalendar.paint();
+      if (!block?.isConnected) throw new Error('What the mouse held is gone.');
       send(window, 'pointerup', 54);
       block?.click();
     }, title);

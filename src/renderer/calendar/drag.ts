@@ -46,6 +46,7 @@ export function beginDrag(block: HTMLElement, occurrence: Occurrence, press: Poi
   const move = ({ clientX, clientY }: PointerEvent): void => {
     isDrag ||= Math.abs(clientX - press.clientX) >= SLOP || Math.abs(clientY - press.clientY) >= SLOP;
     if (!isDrag) return;
+    block.classList.add('is-dragging');
     change = Math.round((clientY - press.clientY) / perMinute / SNAP) * SNAP;
     if (resizes) {
       block.style.setProperty('--mins', String(Math.max(SNAP, length + change)));
@@ -69,7 +70,6 @@ export function beginDrag(block: HTMLElement, occurrence: Occurrence, press: Poi
     const drag = resizes ? { movedBy: 0, longerBy: change } : { movedBy, longerBy: 0 };
     void (isMoved ? drop(occurrence, drag) : paint()).catch(() => {});
   };
-  block.classList.add('is-dragging');
   addEventListener('pointermove', move);
   for (const event of ['pointerup', 'pointercancel']) addEventListener(event, release);
 }

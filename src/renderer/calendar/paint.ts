@@ -30,6 +30,8 @@ export async function paint(): Promise<void> {
   // The picked day keeps its list, also when the grid shows another time.
   const [events, dayAlone] = await Promise.all([eventsOn(keys), day && !keys.includes(day) ? eventsOn([day]) : null]);
   if (mine !== paints) return;
+  // What is held by the mouse would go from under it. Letting go paints.
+  if (document.querySelector('.is-dragging')) return;
   shownEvents = events;
   cal.drawn.clear();
   showGrid();
