@@ -56,6 +56,7 @@ function cancelDate({ store }: Calendar, series: EventRow, date: number, sequenc
   return excluded || moved.length > 0 ? null : { reason: 'already-cancelled', held };
 }
 
+/** The person calls off a meeting of their own. Answers whether it was not off already. */
 export function callOff(calendar: Calendar, eventId: number, sequence: number): boolean {
   const { store, log } = calendar;
   const event = store.getEvent(eventId);

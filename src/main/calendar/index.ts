@@ -169,8 +169,6 @@ export class Calendar {
   recordWaitingReplies = of(this, answers.recordWaitingReplies);
   /** The organiser's message that calls a meeting, or one date of it, off. */
   applyCancellation = of(this, cancellations.applyCancellation);
-  /** The person calls off a meeting of their own. Answers whether it was not off already. */
-  callOff = of(this, cancellations.callOff);
 }
 
 function named(name: string): string {
