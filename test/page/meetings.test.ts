@@ -106,12 +106,28 @@ test("another program's invitation is accepted from its card, and its cancellati
   assert.deepEqual([to, method, uid], [[KIM], 'REPLY', '040000008200E00074C5B7101A82E008']);
   assert.deepEqual(attendees, [{ address: ANN, name: 'Ann Larsen', status: 'ACCEPTED' }]);
 
-  live.imap.deliver('INBOX', withCalendar(KIM, 'Abgesagt: Kai', 'CANCEL', meeting('CANCEL', 1)));
+  // Its card is open when a new time and place are accepted.
+  await live.run(
+    ({ VtrCalendar }, from) => VtrCalendar.openEvent({ eventId: 1, startsAt: from, endsAt: from }),
+    Date.parse(at),
+  );
+  const moved = meeting('REQUEST', 1).replaceAll('20270712', '20270713').replace('UID:', 'LOCATION:Pier 4\r\nUID:');
+  live.imap.deliver('INBOX', withCalendar(KIM, 'Kai, neuer Tag', 'REQUEST', moved));
+  await open(live, 'Kai, neuer Tag');
+  await live.click('.invite .button-row button');
+  await live.until(() => document.querySelector('.invite')?.textContent.includes('Accept — the reply is in'));
+  await live.run(({ $ }) => Object.assign($('ev-notes'), { value: 'Bring tea.' }));
+  await live.click('#ev-save');
+  await live.until(({ $ }) => $('event-editor').hidden);
+  const { starts_wall, location, description } = (await live.run(({ call }) => call(vtr.event(1)))) ?? {};
+  assert.deepEqual([starts_wall, location, description], ['2027-07-13T09:30:00', 'Pier 4', 'Bring tea.']);
+
+  live.imap.deliver('INBOX', withCalendar(KIM, 'Abgesagt: Kai', 'CANCEL', meeting('CANCEL', 2)));
   await open(live, 'Abgesagt: Kai');
   await live.until(() => document.querySelector('.invite-off button'));
   await live.click('.invite-off button');
   await live.until(() => document.querySelector('.invite')?.textContent.includes('Marked as cancelled'));
-  assert.deepEqual(await diary(live), [[at, 'Kai besichtigen', 'CANCELLED']]);
+  assert.deepEqual(await diary(live), [['2027-07-13T07:30:00.000Z', 'Kai besichtigen', 'CANCELLED']]);
 });
 
 test("the guests' answers arrive by mail and stand in the meeting after one press", async () => {

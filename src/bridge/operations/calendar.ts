@@ -25,7 +25,7 @@ import {
 export interface Guest {
   address: string;
   name: string | null;
-  /** The answer already known. Null: none yet. */
+  /** Null: the answer that is stored, or none yet. */
   status: string | null;
 }
 
@@ -47,6 +47,10 @@ export interface EventInput {
   reminderMinutes?: number | null;
   /** Replaces the whole list. */
   attendees: Guest[];
+  /** The series that a new one was a date of. */
+  takenFrom?: number | null;
+  /** The names of those fields above that nobody touched: they stay as they are stored by now. */
+  untouched?: string[];
 }
 
 /** Where a meeting was dragged to. */
@@ -226,6 +230,8 @@ export const calendarOperations: ShapesOf<CalendarOperations> = {
       rrule: textOrNull,
       reminderMinutes: ifSent(numberOrNull),
       attendees: listOf(record<Guest>({ address: text, name: textOrNull, status: textOrNull })),
+      takenFrom: ifSent(idOrNull),
+      untouched: ifSent(listOf(text)),
     }),
   ],
   moveEvent: [number, record<EventMove>({ startsWall: text, endsWall: textOrNull, zone: textOrNull })],

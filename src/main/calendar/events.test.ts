@@ -84,6 +84,45 @@ test('what a drag cannot mean is refused, and a subscribed calendar takes nothin
   assert.deepEqual(attendees, [{ address: 'bob@x.test', name: 'Bob', partstat: 'ACCEPTED' }]);
 });
 
+test('what nobody touched on the card stays as it is stored by now, also for one date of a series', (t) => {
+  const { store } = new TemporaryStore(t);
+  const calendar = new Calendar({ store });
+  const calendarId = calendar.writableCalendar();
+  const guest = (address: string, status: string | null = null) => ({ address, name: null, status });
+  const opened = meeting({ calendarId, rrule: 'FREQ=WEEKLY', attendees: [guest('bob@x.test')] });
+  const { id } = calendar.saveEvent(opened);
+  const updated = { location: 'Pier 4', startsWall: '2026-03-24T14:00:00', endsWall: '2026-03-24T14:30:00' };
+  calendar.saveEvent({ ...opened, ...updated, id, attendees: [guest('bob@x.test', 'ACCEPTED')] });
+
+  const untouched = ['location', 'startsWall', 'endsWall', 'tzid', 'allDay', 'rrule'];
+  const attendees = [guest('Bob@x.test'), guest('eve@x.test')];
+  calendar.saveEvent({ ...opened, id, description: 'Bring tea.', attendees, untouched });
+  const held = calendar.event(id);
+  assert.partialDeepStrictEqual(held, { location: 'Pier 4', description: 'Bring tea.', rrule: 'FREQ=WEEKLY' });
+  assert.deepEqual([held?.starts_wall, held?.ends_wall], [updated.startsWall, updated.endsWall]);
+  assert.deepEqual(
+    held?.attendees.map(({ partstat }) => partstat),
+    ['ACCEPTED', 'NEEDS-ACTION'],
+  );
+
+  const seen = { startsWall: '2026-04-07T09:00:00', endsWall: '2026-04-07T10:00:00', rrule: null };
+  const alone = calendar.saveEvent({
+    ...opened,
+    ...seen,
+    summary: 'Planning, at last',
+    takenFrom: id,
+    untouched: [...untouched, 'attendees'],
+  });
+  const date = calendar.event(alone.id);
+  assert.partialDeepStrictEqual(date, { summary: 'Planning, at last', location: 'Pier 4', rrule: null });
+  assert.deepEqual([date?.starts_wall, date?.ends_wall], ['2026-04-07T14:00:00', '2026-04-07T14:30:00']);
+  assert.deepEqual(
+    date?.attendees.map(({ partstat }) => partstat),
+    ['NEEDS-ACTION', 'NEEDS-ACTION'],
+    'nobody was asked to it yet',
+  );
+});
+
 test('a calendar file brought in again doubles nothing, and keeps the guests and the reminder chosen here', async (t) => {
   const { store } = new TemporaryStore(t);
   const calendar = new Calendar({ store });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  bareAddress,
   displayName,
   type EventRow,
   justTheAddress,
@@ -18,18 +19,22 @@ import {
   zonePartsAt,
 } from '@veltrane/desktop-core';
 import type { EventInput, EventMove, Guest } from '../../bridge/operations/calendar.ts';
-import type { Calendar } from './index.ts';
+import type { Calendar, Meeting } from './index.ts';
+import { takeOverSender } from './sent-invitations.ts';
 import { removeWithMovedDates } from './series.ts';
 
 /** Minted once: invitations carry it, and answers and cancellations name it, for as long as the meeting lives. */
 const newUid = (): string => `${randomUUID()}@veltrane`;
 
-export function saveEvent(calendar: Calendar, input: EventInput): { id: number; uid: string } {
+export function saveEvent(calendar: Calendar, asked: EventInput): { id: number; uid: string } {
+  const { store } = calendar;
+  const stored = asked.id === null ? null : store.getEvent(asked.id);
+  const series = stored || !asked.takenFrom ? null : store.getEvent(asked.takenFrom);
+  const input = whereUntouched(asked, (stored && asSaved(stored)) ?? (series && dateOf(series, asked.startsWall)));
   const summary = input.summary.trim();
   if (summary === '') throw new Refusal('NO_NAME', 'Give the event a name.');
   refuseBadTimes(input);
   calendar.refuseIfSubscribed(input.calendarId, 'adding or changing an event');
-  const stored = input.id === null ? null : calendar.store.getEvent(input.id);
   if (stored) calendar.refuseIfSubscribed(stored.calendar_id, 'adding or changing an event');
   const uid = stored?.uid ?? newUid();
   const tzid = input.tzid ?? localZone();
@@ -54,16 +59,59 @@ export function saveEvent(calendar: Calendar, input: EventInput): { id: number; 
     ...(input.reminderMinutes === undefined ? {} : { reminderMinutes: input.reminderMinutes }),
     attendees: input.attendees.map(guest),
   };
-  const { store } = calendar;
   const id = store.transaction(() => {
     // The changed dates of a series stay beside it.
     const dates = stored && stored.calendar_id !== input.calendarId ? movedDates(store, stored) : [];
     for (const date of dates) {
       store.sql('UPDATE events SET calendar_id = ? WHERE id = ?').run(input.calendarId, date.id);
     }
-    return store.writeEvent(event);
+    const written = store.writeEvent(event);
+    if (series) takeOverSender(calendar, written, series.id);
+    return written;
   });
   return { id, uid };
+}
+
+type Saved = Omit<EventInput, 'id'>;
+
+/** An update can have been accepted while the card was open: what nobody touched there is as the update says. */
+function whereUntouched(asked: EventInput, held: Saved | null): EventInput {
+  if (!held) return asked;
+  const kept = Object.entries(held).filter(([field]) => asked.untouched?.includes(field));
+  const known = new Map(held.attendees.map((each) => [bareAddress(each.address), each]));
+  const attendees = asked.attendees.map(({ address, name, status }) => {
+    const before = known.get(bareAddress(address));
+    return { address, name: name || (before?.name ?? null), status: status ?? before?.status ?? null };
+  });
+  return { ...asked, attendees, ...Object.fromEntries(kept) };
+}
+
+/** A stored event as a page would save it. */
+const asSaved = (event: Meeting): Saved => ({
+  calendarId: event.calendar_id,
+  summary: event.summary,
+  location: event.location,
+  description: event.description,
+  startsWall: event.starts_wall,
+  endsWall: event.ends_wall,
+  tzid: event.tzid ?? 'UTC',
+  allDay: event.all_day === 1,
+  rrule: event.rrule,
+  reminderMinutes: event.reminder_minutes,
+  attendees: event.attendees.map(({ address, name, partstat }) => ({ address, name, status: partstat })),
+});
+
+/** One date of a series as a meeting of its own, to which nobody has been asked yet. */
+function dateOf(series: Meeting, seen: Wall): Saved {
+  const { starts_wall: first, ends_wall: end } = series;
+  const startsWall = seen.slice(0, 10) + first.slice(10);
+  return {
+    ...asSaved(series),
+    startsWall,
+    endsWall: end && wallOfClock(clockOf(startsWall) + clockOf(end) - clockOf(first)),
+    rrule: null,
+    attendees: series.attendees.map(({ address, name }) => ({ address, name, status: null })),
+  };
 }
 
 const ruleMoved = ({ rrule, starts_wall: wall, tzid }: EventRow, start: SeriesStart): string | null =>
@@ -100,23 +148,8 @@ export function moveEvent(
       `That meeting is kept in ${kept}, and this grid shows ${zone}. Open it to change its time.`,
     );
   }
-  refuseBadTimes({ startsWall, endsWall });
-  calendar.store.putEvent({
-    id,
-    calendarId: event.calendar_id,
-    uid: event.uid,
-    summary: event.summary,
-    location: event.location,
-    description: event.description,
-    startsWall,
-    endsWall,
-    tzid: event.tzid,
-    sequence: event.sequence + 1,
-    organiser: event.organiser,
-    status: event.status,
-    rawIcs: event.raw_ics,
-  });
-  return { id, uid: event.uid, startsWall, endsWall };
+  const { uid } = saveEvent(calendar, { ...asSaved(event), id, startsWall, endsWall });
+  return { id, uid, startsWall, endsWall };
 }
 
 export function removeEvent(calendar: Calendar, id: number): { removed: boolean } {
@@ -168,10 +201,10 @@ export const asWritten = (event: EventRow) => ({
 function exclusionsMoved(stored: EventRow, { wall: startsWall, zone }: SeriesStart): Ms[] {
   const by = clockOf(startsWall) - clockOf(stored.starts_wall);
   return exclusionsOf(stored).map((wall) => {
-    const moved = new Date(clockOf(wall) + by).toISOString().slice(0, 19);
-    return resolveZoned(partsOf(moved), zone).at;
+    return resolveZoned(partsOf(wallOfClock(clockOf(wall) + by)), zone).at;
   });
 }
 
 /** Counts on the wall clock, as though no clock ever changed. */
 const clockOf = (wall: Wall): Ms => Date.parse(`${wall}Z`);
+const wallOfClock = (clock: Ms): Wall => new Date(clock).toISOString().slice(0, 19);

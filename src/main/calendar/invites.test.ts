@@ -38,7 +38,7 @@ function invited(t: TestContext) {
   const queued = (entryId: number): string =>
     String(store.sql('SELECT raw FROM outbox WHERE id = ?').pluck().get(entryId));
   const answers = () => calendar.event(id)?.attendees.map(({ partstat }) => partstat);
-  return { mailbox, store, calendar, id, save, send, queued, answers };
+  return { mailbox, store, calendar, input, id, save, send, queued, answers };
 }
 
 const read = (text: string): ParsedInvite => {
@@ -136,7 +136,7 @@ test('only the organiser calls a meeting off, and the person their own', async (
 });
 
 test('guests count as told exactly when their message is queued, and hear no other name than the first', async (t) => {
-  const { mailbox, store, calendar, id, send } = invited(t);
+  const { mailbox, store, calendar, input, id, send } = invited(t);
   const full = t.mock.method(store, 'queueSend', () => {
     throw new Error('The disk is full.');
   });
@@ -146,6 +146,12 @@ test('guests count as told exactly when their message is queued, and hear no oth
   await send();
 
   const other = store.addAccount('ann.private@home.example');
+  const attendees = [{ address: 'bob@x.test', name: null, status: null }];
+  const day = { startsWall: '2026-09-22T09:00:00', endsWall: null, attendees };
+  const { id: oneDate } = calendar.saveEvent({ ...input, ...day, id: null, takenFrom: id });
+  const { accountId } = await sendInvitations(calendar, mailbox, { accountId: other, eventId: oneDate, note: '' });
+  assert.equal(accountId, 1, 'the guests know one date by the sender of its series');
+
   const off = () => cancelMeeting(calendar, mailbox, { accountId: other, eventId: id, note: '' });
   store.sql("UPDATE accounts SET email = 'new@example.org' WHERE id = 1").run();
   await assert.rejects(off(), /not set up here any more.*Nothing has been sent/);

@@ -29,6 +29,13 @@ export function noteInvitation(calendar: Calendar, eventId: number, invitation: 
   keep(calendar, eventId, [...every(calendar, eventId), invitation]);
 }
 
+/** One date of a series has become a meeting of its own: its guests know the sender of the series. */
+export function takeOverSender(calendar: Calendar, eventId: number, seriesId: number): void {
+  const last = sentInvitations(calendar, seriesId).at(-1);
+  // Below every number that a message has: nothing can withdraw it.
+  if (last) noteInvitation(calendar, eventId, { ...last, sequence: -1, to: [] });
+}
+
 export function setWithdrawn(calendar: Calendar, eventId: number, sequence: number, withdrawn: boolean): void {
   const invitations = every(calendar, eventId);
   keep(

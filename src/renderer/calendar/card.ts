@@ -32,13 +32,13 @@ export function guestList(): string[] {
   return typed.filter((_, index) => addresses.indexOf(addresses[index] ?? '') === index);
 }
 
-const heldNow = (): string =>
-  JSON.stringify([
-    ...EVENT_FIELDS.map((id) => eventField(id).value),
-    ...EVENT_PICKERS.map((id) => eventPicker(id).value),
+const heldNow = (): Map<string, string> =>
+  new Map([
+    ...EVENT_FIELDS.map((id) => [id, eventField(id).value] as const),
+    ...EVENT_PICKERS.map((id) => [id, eventPicker(id).value] as const),
   ]);
 
-let heldAtOpening = '';
+let heldAtOpening = heldNow();
 
 /** The card holds what is stored. */
 export function cardIsSaved(): void {
@@ -46,7 +46,11 @@ export function cardIsSaved(): void {
   nothingIsLostWith($('event-editor'));
 }
 
-export const isCardChanged = (): boolean => heldNow() !== heldAtOpening;
+/** The boxes that hold something else than when the card had opened. */
+export const touchedBoxes = (): string[] =>
+  [...heldNow()].filter(([id, value]) => value !== heldAtOpening.get(id)).map(([id]) => id);
+
+export const isCardChanged = (): boolean => touchedBoxes().length > 0;
 
 /** Somebody is writing an event, and the card says that another one cannot be opened over it. */
 export function keepsUnsaved(): boolean {

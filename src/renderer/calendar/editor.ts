@@ -9,6 +9,7 @@ import { cardIsSaved, chooseOrAdd, EVENT_FIELDS, EVENT_PICKERS, editorError, eve
 import { localValue, minutesInto, todayKey } from './dates.ts';
 import { armToTell, disarmEventButtons } from './event-buttons.ts';
 import { paintAnswers, paintWaitingReplies } from './guests.ts';
+import { sayOnGrid } from './note.ts';
 import { paint } from './paint.ts';
 import { followClock } from './passing-time.ts';
 import { cal, calendarOf, calledOff, type EditedEvent, SUBSCRIBED_KIND } from './state.ts';
@@ -20,6 +21,12 @@ interface NewEventPlace {
 
 /** Counts each event that the card was opened on, and each closing. */
 export let eventOpenings = 0;
+
+/** Says what came of a deed that begins now: on this card, or over the grid when it was closed meanwhile. */
+export function sayingHere(): typeof editorError {
+  const opening = eventOpenings;
+  return (message, look) => (opening === eventOpenings ? editorError(message, look) : sayOnGrid(message));
+}
 
 /** Opens a date of an event, or with null a new event. Rejects when the event cannot be read. */
 export async function openEvent(
@@ -40,9 +47,7 @@ export async function openEvent(
   fillTimes(occurrence, row, at);
   cal.editing = row &&
     occurrence && { id: row.id, uid: row.uid, occurrenceAt: occurrence.startsAt, ...storedTimes(row) };
-  cal.guests = row?.attendees ?? [];
-  eventField('ev-guests').value = cal.guests.map(({ address }) => address).join(', ');
-  paintAnswers(cal.guests);
+  paintAnswers(row?.attendees ?? []);
   // Reading mail takes its time, and the card does not wait.
   void paintWaitingReplies(row?.id ?? null).catch(() => {});
   paintButtons(row, isTheirs, isOff);
@@ -92,6 +97,7 @@ export function fillFields(row: StoredEvent | null): void {
   eventField('ev-summary').value = row?.summary ?? '';
   eventField('ev-location').value = row?.location ?? '';
   eventField('ev-notes').value = row?.description ?? '';
+  eventField('ev-guests').value = (row?.attendees ?? []).map(({ address }) => address).join(', ');
   const lead = row?.reminder_minutes ?? null;
   chooseOrAdd('ev-reminder', lead === null ? '' : String(lead), `${leadText(lead ?? 0)} before`);
   chooseOrAdd('ev-repeat', row?.rrule ?? '', `Repeats as it was set: ${row?.rrule}`);

@@ -36,7 +36,7 @@ export async function paintWaitingReplies(eventId: number | null): Promise<void>
   $('ev-unrecorded').hidden = false;
 }
 
-/** Reads the guests anew, and what they were told: the next save sends their answers back as they are here. */
+/** Reads the guests anew, and what they were told. */
 export async function refreshGuests(): Promise<void> {
   const id = cal.editing?.id;
   if (id === undefined) return;
@@ -45,8 +45,7 @@ export async function refreshGuests(): Promise<void> {
 }
 
 export function showGuests(event: EventRow & { attendees: AttendeeRow[] }): Promise<void> {
-  cal.guests = event.attendees;
-  paintAnswers(cal.guests);
+  paintAnswers(event.attendees);
   armToTell(event);
   return paintWaitingReplies(event.id);
 }

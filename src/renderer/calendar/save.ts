@@ -1,9 +1,17 @@
+import type { EventRow } from '@veltrane/desktop-core/records';
 import type { EventInput } from '../../bridge/operations/calendar.ts';
-import { VTR_ADDRESSES } from '../kit/addresses.ts';
 import { call, why } from '../kit/call.ts';
 import { $, onPress } from '../kit/elements.ts';
-import { cardIsSaved, editorError, eventField, eventPicker, guestList, isEventOpen, whileEventLocked } from './card.ts';
-import { closeEditor, eventOpenings, fillFields, paintButtons, storedTimes } from './editor.ts';
+import {
+  cardIsSaved,
+  editorError,
+  eventField,
+  eventPicker,
+  guestList,
+  touchedBoxes,
+  whileEventLocked,
+} from './card.ts';
+import { closeEditor, eventOpenings, fillFields, paintButtons, sayingHere, storedTimes } from './editor.ts';
 import { deleteEventArmed } from './event-buttons.ts';
 import { showGuests } from './guests.ts';
 import { paint } from './paint.ts';
@@ -14,6 +22,27 @@ const wallOfField = (value: string): string => (value.length === 16 ? `${value}:
 const clockMs = (wall: string): number => Date.parse(`${wallOfField(wall)}Z`);
 const wallOfClock = (ms: number): string => new Date(ms).toISOString().slice(0, 19);
 const isMidnight = (value: string): boolean => value.slice(11, 16) === '00:00';
+
+/** What each box of the card says of the event. */
+const SAID_BY: [boxes: string[], fields: (keyof EventInput)[]][] = [
+  [['ev-summary'], ['summary']],
+  [['ev-location'], ['location']],
+  [['ev-notes'], ['description']],
+  [['ev-calendar'], ['calendarId']],
+  [['ev-repeat'], ['rrule']],
+  [['ev-reminder'], ['reminderMinutes']],
+  [['ev-guests'], ['attendees']],
+  // A time means nothing without its zone, and an end nothing without its start.
+  [
+    ['ev-start', 'ev-end', 'ev-zone'],
+    ['startsWall', 'endsWall', 'tzid', 'allDay'],
+  ],
+];
+
+function untouchedFields(): string[] {
+  const touched = touchedBoxes();
+  return SAID_BY.flatMap(([boxes, fields]) => (boxes.some((box) => touched.includes(box)) ? [] : fields));
+}
 
 type Times = Pick<EventInput, 'startsWall' | 'endsWall' | 'allDay'>;
 
@@ -56,6 +85,8 @@ export async function saveEvent(justThisOne = false): Promise<void> {
   const event: EventInput = {
     ...times,
     id: justThisOne ? null : (editing?.id ?? null),
+    takenFrom: justThisOne ? (editing?.id ?? null) : null,
+    untouched: untouchedFields(),
     calendarId: Number(eventPicker('ev-calendar').value),
     summary: eventField('ev-summary').value,
     location: eventField('ev-location').value,
@@ -63,13 +94,7 @@ export async function saveEvent(justThisOne = false): Promise<void> {
     tzid: eventPicker('ev-zone').value || null,
     rrule: justThisOne ? null : eventPicker('ev-repeat').value || null,
     reminderMinutes: reminder === '' ? null : Number(reminder),
-    attendees: guestList().map((address) => {
-      const { bareAddress } = VTR_ADDRESSES;
-      const known = cal.guests.find((guest) => bareAddress(guest.address) === bareAddress(address));
-      // Taken out of its series, a date is a meeting that nobody has been asked to yet.
-      const answered = justThisOne ? null : known?.partstat;
-      return { address, name: known?.name ?? null, status: answered ?? 'NEEDS-ACTION' };
-    }),
+    attendees: guestList().map((address) => ({ address, name: null, status: null })),
   };
   await whileEventLocked(() => keep(event, editing, justThisOne));
 }
@@ -80,30 +105,42 @@ async function keep(event: EventInput, editing: EditedEvent | null, justThisOne:
   await showCalendar(event.calendarId);
   await paint();
   const state = editing && (await call(vtr.invitationState(editing.id)).catch(() => null));
-  if (!editing || !isEventOpen(editing.id)) return;
+  if (!editing || cal.editing !== editing) return;
   if (!state?.told || !state.changedSince) return closeEditor();
   await stayToTell(editing, state.guests, justThisOne);
 }
 
 async function store(event: EventInput, editing: EditedEvent | null, justThisOne: boolean): Promise<boolean> {
   const opening = eventOpenings;
+  const say = sayingHere();
   if (editing && justThisOne) {
     // First: should the second half fail, a gap is seen, and two meetings on one day are believed.
     const separated = await call(vtr.excludeOccurrence(editing.id, editing.occurrenceAt)).catch(() => null);
     if (!separated) {
-      editorError('That occurrence could not be separated from the series, so nothing was saved.');
+      say('That occurrence could not be separated from the series, so nothing was saved.');
       return false;
     }
   }
   try {
     await call(vtr.saveEvent(event));
   } catch (failure) {
-    editorError(why(failure, 'That could not be saved.'));
+    say(why(failure, 'That could not be saved.'));
     return false;
   }
   // Somebody may have closed the card meanwhile and begun another event.
   if (!editing && opening === eventOpenings) closeEditor();
   return true;
+}
+
+/** The date that the card stands on, as the event is stored by now. */
+function fillStoredTimes({ openedStart, seriesStart }: EditedEvent, { starts_wall, ends_wall }: EventRow): void {
+  if (!seriesStart) return;
+  const start = clockMs(openedStart) + clockMs(starts_wall) - clockMs(seriesStart);
+  const show = (id: string, clock: number): void => {
+    eventField(id).value = wallOfClock(clock).slice(0, 16);
+  };
+  show('ev-start', start);
+  if (ends_wall) show('ev-end', start + clockMs(ends_wall) - clockMs(starts_wall));
 }
 
 /** The guests hold an older version: the card stays, so that they can be told. */
@@ -115,6 +152,7 @@ async function stayToTell(event: EditedEvent, guests: number, justThisOne: boole
     for (const id of ['ev-save', 'ev-save-one', 'ev-skip', 'ev-delete', 'ev-export']) $(id).hidden = true;
   } else if (stored) {
     fillFields(stored);
+    fillStoredTimes(event, stored);
     paintButtons(stored, false, false);
     // The date that the card was opened on is not one of the series any more.
     const isElsewhere = eventField('ev-start').value.slice(0, 10) !== event.openedStart.slice(0, 10);
@@ -139,12 +177,13 @@ function notToldYet(guests: number, justThisOne: boolean): string {
 async function endWith(deed: (event: EditedEvent) => Promise<unknown>, otherwise: string): Promise<void> {
   const { editing } = cal;
   if (!editing) return;
+  const say = sayingHere();
   try {
     await whileEventLocked(() => deed(editing));
   } catch (failure) {
-    return editorError(why(failure, otherwise));
+    return say(why(failure, otherwise));
   }
-  if (isEventOpen(editing.id)) closeEditor();
+  if (cal.editing === editing) closeEditor();
   await paint();
 }
 
@@ -161,10 +200,11 @@ onPress($('ev-delete'), () => {
 $('ev-export').addEventListener('click', async () => {
   const { editing } = cal;
   if (!editing) return;
+  const say = sayingHere();
   try {
     const answer = await whileEventLocked(() => call(vtr.exportEvent(editing.id)));
-    if ('saved' in answer) editorError(`Saved “${answer.summary}” as a calendar file.`, 'fine');
+    if ('saved' in answer) say(`Saved “${answer.summary}” as a calendar file.`, 'fine');
   } catch (failure) {
-    editorError(why(failure, 'That could not be saved.'));
+    say(why(failure, 'That could not be saved.'));
   }
 });

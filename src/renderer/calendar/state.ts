@@ -1,4 +1,4 @@
-import type { AttendeeRow, CalendarRow, Occurrence } from '@veltrane/desktop-core/records';
+import type { CalendarRow, Occurrence } from '@veltrane/desktop-core/records';
 import type { FeedsStatus } from '../../bridge/operations/feeds.ts';
 
 /** The kind of a calendar that is a copy of somebody else's published file. */
@@ -41,8 +41,6 @@ export const cal = {
   drawn: new Map<string, Occurrence>(),
   zone: 'UTC',
   editing: null as EditedEvent | null,
-  /** The guests of the open event as stored. A save sends their answers back. */
-  guests: [] as AttendeeRow[],
   feeds: NO_FEEDS,
   subscribed: new Set<number>(),
   noteTimer: undefined as ReturnType<typeof setTimeout> | undefined,

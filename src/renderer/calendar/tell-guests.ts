@@ -3,6 +3,7 @@ import { $, onPress } from '../kit/elements.ts';
 import { neighbours } from '../kit/neighbours.ts';
 import { counted } from '../kit/words.ts';
 import { editorError, eventField, isCardChanged, isEventOpen, whileEventLocked } from './card.ts';
+import { sayingHere } from './editor.ts';
 import { cancelArmed, inviteArmed } from './event-buttons.ts';
 import { refreshGuests } from './guests.ts';
 import { paint } from './paint.ts';
@@ -24,6 +25,7 @@ function pressed(armed: typeof inviteArmed, tell: (event: EditedEvent, mailbox: 
 
 async function invite(event: EditedEvent, mailbox: number): Promise<void> {
   const title = eventField('ev-summary').value || 'your meeting';
+  const say = sayingHere();
   try {
     const note = eventField('ev-notes').value;
     const sent = await whileEventLocked(() => call(vtr.sendInvitations(mailbox, event.id, note)));
@@ -49,11 +51,12 @@ async function invite(event: EditedEvent, mailbox: number): Promise<void> {
     editorError(sentences.join(' '), 'fine');
     await refreshGuests();
   } catch (failure) {
-    editorError(why(failure, 'Those invitations could not be sent.'));
+    say(why(failure, 'Those invitations could not be sent.'));
   }
 }
 
 async function callMeetingOff(event: EditedEvent, mailbox: number): Promise<void> {
+  const say = sayingHere();
   try {
     const note = eventField('ev-notes').value;
     const { told, marked } = await whileEventLocked(() => call(vtr.cancelMeeting(mailbox, event.id, note)));
@@ -65,7 +68,7 @@ async function callMeetingOff(event: EditedEvent, mailbox: number): Promise<void
     }
     await paint();
   } catch (failure) {
-    editorError(why(failure, 'That cancellation could not be sent.'));
+    say(why(failure, 'That cancellation could not be sent.'));
   }
 }
 
@@ -75,11 +78,12 @@ onPress($('ev-cancel-meeting'), () => pressed(cancelArmed, callMeetingOff));
 $('ev-record-replies').addEventListener('click', async () => {
   const id = cal.editing?.id;
   if (id === undefined) return;
+  const say = sayingHere();
   try {
     const { recorded } = await whileEventLocked(() => call(vtr.recordWaitingReplies(id)));
     await refreshGuests();
-    editorError(recorded === 1 ? 'One answer recorded.' : `${recorded} answers recorded.`, 'fine');
+    say(recorded === 1 ? 'One answer recorded.' : `${recorded} answers recorded.`, 'fine');
   } catch (failure) {
-    editorError(why(failure, 'Those answers could not be recorded.'));
+    say(why(failure, 'Those answers could not be recorded.'));
   }
 });
