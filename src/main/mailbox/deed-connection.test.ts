@@ -83,3 +83,23 @@ test('for the rest of one press a server that failed is not asked again, and a n
     [false, true],
   );
 });
+
+test('marks that wait for a silent server hold up no move for long', async (t) => {
+  const { mailbox, imap, threads, signIns } = await setUp(t, 5);
+  imap.when(/^(LOGIN|AUTHENTICATE)/, { refuse: 'Too busy' });
+  const [last = '', ...read] = threads;
+  const marks = read.map((thread) => mailbox.markThreadRead(1, thread));
+  await assert.rejects(mailbox.moveThread(1, last, 'Archive'));
+  await Promise.all(marks);
+  assert.equal(signIns(), 2);
+});
+
+test('what is done with a message that was moved twice meanwhile finds it', async (t) => {
+  const { mailbox, imap, threads } = await setUp(t, 1);
+  const [thread = ''] = threads;
+  for (const name of ['A', 'B']) imap.addFolder(name);
+  const moves = ['A', 'B'].map((folder) => mailbox.moveThread(1, thread, folder));
+  assert.ok((await mailbox.setStarred(1, thread)).server);
+  await Promise.all(moves);
+  assert.deepEqual([...(imap.folder('B').messages[0]?.flags ?? [])], ['\\Flagged']);
+});

@@ -1,5 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { MessageRef } from '../../bridge/operations/shapes.ts';
 import type { ImapSession } from '../../sync/imap.ts';
+import { explain, ImapError } from '../../sync/refusals.ts';
 import { messageOf } from '../log.ts';
 import { openImap } from './connect.ts';
 import type { Mailbox } from './index.ts';
@@ -8,6 +10,13 @@ import type { Mailbox } from './index.ts';
 const KEPT_MS = 10_000;
 /** After this long the other end may have gone. */
 const PAUSE_MS = 1000;
+/** A sign-in without an answer holds up the deeds behind it no longer. */
+const SIGN_IN_MS = 20_000;
+/**
+ * Failures of the server after which a deed that was asked for before them is refused at once, or each would wait for a
+ * minute by itself. One press can mean hundreds of conversations: for them a single one will do.
+ */
+const PATIENCE = { alone: 2, ofMany: 1 };
 
 interface Kept {
   client: ImapSession;
@@ -33,7 +42,8 @@ class Deeds {
   #kept: Kept | null = null;
   /** Counts how often every connection so far became useless. */
   #ended = 0;
-  #silence: { at: number; failure: unknown } | null = null;
+  /** Since the server last did what it was asked for, the newest first. */
+  #silences: { at: number; failure: unknown }[] = [];
   /** Where deeds took messages that those behind them in the line look for at their old places. */
   readonly #moved = new Map<string, MessageRef>();
   readonly #mailbox: Mailbox;
@@ -45,7 +55,12 @@ class Deeds {
   }
 
   run<Answer>(work: Work<Answer>, pressedAt: PressedAt): Promise<Answer> {
-    const turn = this.#last.then(() => this.#do(work, pressedAt));
+    const askedAt = pressedAt ?? Date.now();
+    const patience = pressedAt === null ? PATIENCE.alone : PATIENCE.ofMany;
+    const turn = this.#last.then(() => {
+      this.#refuseAfterSilence(askedAt, patience);
+      return this.#do(work);
+    });
     const last = turn
       .catch(() => {})
       .then(() => {
@@ -61,7 +76,8 @@ class Deeds {
 
   /** Null for a message that no deed has moved since the one under way was asked for. */
   movedTo(from: MessageRef): MessageRef | null {
-    return this.#moved.get(placeOf(from)) ?? null;
+    const to = this.#moved.get(placeOf(from));
+    return to ? (this.movedTo(to) ?? to) : null;
   }
 
   /** Nobody waits for the goodbye. A deed that is under way is still done. */
@@ -72,13 +88,14 @@ class Deeds {
       .catch(() => {});
   }
 
-  async #do<Answer>(work: Work<Answer>, pressedAt: PressedAt): Promise<Answer> {
-    this.#refuseAfterSilence(pressedAt);
+  async #do<Answer>(work: Work<Answer>): Promise<Answer> {
     const { connect } = this.#mailbox;
     const ended = this.#ended;
     const client = (await this.#keptFor(connect)) ?? (await this.#open());
     try {
-      return await work(client);
+      const answer = await work(client);
+      this.#silences = [];
+      return answer;
     } catch (failure) {
       if (client.lastSocketError === 'ETIMEOUT') this.#fellSilent(failure);
       throw failure;
@@ -89,23 +106,27 @@ class Deeds {
   }
 
   async #open(): Promise<ImapSession> {
+    const opening = openImap(this.#mailbox, this.#accountId);
     try {
-      return await openImap(this.#mailbox, this.#accountId);
+      const client = await Promise.race([opening, pause(SIGN_IN_MS, null, { ref: false })]);
+      if (client) return client;
+      opening.then((late) => late.close()).catch(() => {});
+      const silence = { code: 'ETIMEOUT' };
+      throw new ImapError(explain(silence, { host: 'Your mail server' }), silence);
     } catch (failure) {
       this.#fellSilent(failure);
       throw failure;
     }
   }
 
-  /** One press can mean hundreds of conversations, each of which would wait for a minute. */
-  #refuseAfterSilence(pressedAt: PressedAt): void {
-    const silence = this.#silence;
+  #refuseAfterSilence(askedAt: number, patience: number): void {
+    const silence = this.#silences[patience - 1];
     // A moment in the future was noted before the clock was set back.
-    if (silence && pressedAt !== null && pressedAt < silence.at && silence.at <= Date.now()) throw silence.failure;
+    if (silence && askedAt < silence.at && silence.at <= Date.now()) throw silence.failure;
   }
 
   #fellSilent(failure: unknown): void {
-    this.#silence = { at: Date.now(), failure };
+    this.#silences = [{ at: Date.now(), failure }, ...this.#silences].slice(0, PATIENCE.alone);
   }
 
   #keep(client: ImapSession, openedBy: Mailbox['connect']): void {
