@@ -45,6 +45,7 @@ test('what is read, starred, moved and deleted on the phone is so here, and what
   const [read, starred, moved, deleted, offline] = ['read', 'starred', 'moved', 'deleted', 'offline'].map((name) =>
     deliver(name),
   );
+  const unstarred = deliver('unstarred', 'INBOX', { flags: new Set(['\\Seen', '\\Flagged']) });
   const draft = deliver('draft', 'INBOX', { flags: new Set(['\\Draft']) });
   assert.ok(read && starred && moved && deleted && offline);
   await fetch();
@@ -57,12 +58,21 @@ test('what is read, starred, moved and deleted on the phone is so here, and what
   read.flags.add('\\Seen');
   starred.flags.add('\\Flagged');
   take(moved, 'INBOX', 'Archive');
+  unstarred.flags.clear();
+  take(unstarred, 'INBOX', 'Archive');
   take(deleted, 'INBOX');
   take(draft, 'INBOX');
   const outcome = await fetch();
-  assert.deepEqual([outcome.incoming, outcome.followed], [0, 5]);
-  assert.deepEqual(held(), ['deleted gone', 'moved Archive', 'offline INBOX', 'read INBOX', 'starred INBOX']);
-  assert.deepEqual(waiting(), ['offline', 'read', 'starred']);
+  assert.deepEqual([outcome.incoming, outcome.followed], [0, 6]);
+  assert.deepEqual(held(), [
+    'deleted gone',
+    'moved Archive',
+    'offline INBOX',
+    'read INBOX',
+    'starred INBOX',
+    'unstarred Archive',
+  ]);
+  assert.deepEqual(waiting(), ['offline', 'read', 'starred', 'unstarred']);
   const marks = store.db.prepare(
     "SELECT subject, starred, done_at FROM messages WHERE starred OR done_at OR flags <> '[]' ORDER BY 1",
   );
@@ -87,7 +97,7 @@ test('what is read, starred, moved and deleted on the phone is so here, and what
   assert.equal((await fetch()).followed, 2);
   assert.equal((await fetch()).followed, 0);
   assert.deepEqual(held().slice(0, 2), ['deleted Archive', 'moved Archive']);
-  assert.deepEqual(waiting(), ['deleted', 'offline', 'read', 'starred']);
+  assert.deepEqual(waiting(), ['deleted', 'offline', 'read', 'starred', 'unstarred']);
   assert.deepEqual(store.db.prepare('SELECT subject FROM messages WHERE starred').pluck().all(), ['offline']);
 });
 

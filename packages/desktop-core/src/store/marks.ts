@@ -42,8 +42,8 @@ const markedRow = (store: Store, rowid: number) =>
 export function takeOverMarks(store: Store, to: number, from: number): void {
   const [going, staying] = [markedRow(store, from), markedRow(store, to)];
   const known = going.server_flags ?? going.flags;
-  // What the person took off here, the server may still tell of the other copy.
-  const stays = (here: boolean, onServer: boolean, other: boolean) => here || (other && !onServer);
+  // What the person changed here stays. Of the rest the server tells best, by the copy that it has.
+  const stays = (here: boolean, onServer: boolean, other: boolean) => (here === onServer ? other : here);
   const seen = stays(isSeen(going.flags), isSeen(known), isSeen(staying.flags));
   const starred = stays(going.starred === 1, isFlagged(known), staying.starred === 1);
   store

@@ -76,6 +76,17 @@ test('a message keeps its marks through a move, and a copy of it starts with the
   assert.equal(copy?.done_at, 7);
   const other = store.getMessage(put(store, { uid: 2, blobHash: 'other', messageId: '<m@x>' }));
   assert.equal(other?.done_at, null);
+
+  const cutOff = put(store, { uid: 3, blobHash: 'cut off', messageId: '<c@x>' });
+  store.noteMoved(cutOff);
+  store.setStarred({ accountId: 1, threadId: '<c@x>' });
+  store.noteMoved(cutOff);
+  store.db.exec('DELETE FROM messages');
+  assert.equal(
+    store.getMessage(put(store, { uid: 10, blobHash: 'cut off', messageId: '<c@x>' }))?.starred,
+    1,
+    'the marks of the last move',
+  );
 });
 
 test('a conversation is one and has one id, in whatever order its messages arrive', (t) => {

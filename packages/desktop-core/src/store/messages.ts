@@ -5,7 +5,7 @@ import { DAY_MS } from '../zones.ts';
 import { type Absence, HERE, makeRoom, replaceAbsent } from './absent.ts';
 import { ownAddresses } from './accounts.ts';
 import { settleIfMany } from './conversations.ts';
-import { isFlagged, withFlag } from './flags.ts';
+import { withFlag } from './flags.ts';
 import type { Store } from './index.ts';
 import { withServerFlags } from './marks.ts';
 import { joinConversation, messageIds } from './threading.ts';
@@ -261,16 +261,20 @@ function contentOf(store: Store, m: PutMessage, own: Set<string>): Content {
   };
 }
 
+const UNMARKED = { flags: '[]', server_flags: null, starred: 0 } as const;
+
 function marksOfNew(store: Store, { accountId, oldMail }: PutMessage, content: Content): Marks {
   const kept = takeKeptMarks(store, accountId, content);
   if (kept) return kept;
   const copy = store
-    .sql('SELECT done_at, starred, snoozed_until FROM messages WHERE blob_hash = ? AND account_id = ? LIMIT 1')
-    .get(content.blob_hash, accountId) as Omit<Marks, 'fetched_at'> | undefined;
+    .sql(`
+      SELECT done_at, starred, snoozed_until, flags, server_flags FROM messages
+      WHERE blob_hash = ? AND account_id = ? LIMIT 1`)
+    .get(content.blob_hash, accountId) as Pick<MessageRow, keyof Marks> | undefined;
   return {
     fetched_at: oldMail ? 0 : nextArrival(store, accountId),
     done_at: copy?.done_at ?? (content.outbound ? doneBefore(store, accountId, content) : null),
-    starred: isFlagged(content.flags) ? 1 : (copy?.starred ?? 0),
+    starred: withServerFlags(copy ?? UNMARKED, content.flags ?? '[]').starred,
     snoozed_until: copy?.snoozed_until ?? null,
     late: oldMail || content.body_complete ? 0 : 1,
   };
@@ -291,7 +295,7 @@ function takeKeptMarks(store: Store, accountId: number, content: Content): Marks
       UNION ALL
       SELECT rowid, fetched_at, done_at, starred, snoozed_until, flags, server_flags FROM kept_marks
       WHERE account_id = @accountId AND message_id = @message_id AND (blob_hash IS NULL OR @blob_hash IS NULL)
-      LIMIT 1`)
+      ORDER BY rowid DESC LIMIT 1`)
     .get({ accountId, blob_hash: content.blob_hash, message_id: content.message_id }) as
     | (Marks & { rowid: number; flags: string | null; server_flags: string | null })
     | undefined;
