@@ -91,7 +91,7 @@ export interface SyncEngineParts {
   onProgress?: (progress: SyncProgress) => void;
   /** Told which folders there are and what for, before `syncAll` fetches any. */
   onListed?: (listing: FolderListing) => void;
-  /** Another program renamed a folder that is fetched. */
+  /** Another program renamed a folder of which mail is held. */
   onRenamed?: (from: string, to: string) => void;
   /** A folder that the person chose to fetch is on the server no more, under no name. */
   onLost?: (folder: string) => void;
@@ -176,7 +176,7 @@ export class SyncEngine {
     for (const folder of gone.lost) this.#onLost(folder);
     this.followed += gone.folders.length;
     for (const folder of gone.folders) this.#store.setFolderAside({ accountId: this.#accountId, folder });
-    const wanted = only && [...only, ...gone.renamed.map(({ to }) => to)];
+    const wanted = only?.map((folder) => gone.renamed.find(({ from }) => from === folder)?.to ?? folder);
     const listed = orderFolders(listing.folders);
     const chosen = wanted ? listed.filter(({ name }) => wanted.includes(name)) : listed;
     if (wanted && chosen.length === 0) this.#log('no folders are selected for fetching');

@@ -5,7 +5,7 @@ import { ImapError } from './refusals.ts';
 export interface GoneFolders {
   /** Fetched once, and no longer on the server. */
   folders: string[];
-  /** Those of them that were fetched by choice, and the folders that have taken their place. */
+  /** Those of them whose mail lies in a new folder now. */
   renamed: { from: string; to: string }[];
   /** Those that were fetched by choice and are nowhere else. */
   lost: string[];
@@ -51,10 +51,10 @@ export async function findGone(
 
   const gone: GoneFolders = { folders, renamed: [], lost: [] };
   const fresh = [...names].filter((name) => expected.known?.has(name) === false && !chosen.includes(name));
-  for (const from of folders.filter((folder) => fetched.includes(folder))) {
+  for (const from of folders) {
     const [to, ...others] = await holdingMailOf(store, client, { accountId, folder: from }, fresh);
     if (to !== undefined && others.length === 0) gone.renamed.push({ from, to });
-    else gone.lost.push(from);
+    else if (fetched.includes(from)) gone.lost.push(from);
   }
   return gone;
 }

@@ -123,6 +123,11 @@ test('what a rule files or a person moves is found again when the fetch answers,
   assert.equal((await running).skipped, undefined);
   assert.deepEqual(held('folder', "subject = 'm1'"), ['Work']);
   assert.partialDeepStrictEqual(await mailbox.sync(1, { deep: true }), { rulesApplied: 0, incoming: 0 });
+
+  await mailbox.moveThread(1, '<m1@example.net>', 'Last');
+  imap.when(/^EXAMINE Last/, { refuse: 'Later' }, 2);
+  for (const _ of [1, 2]) await mailbox.syncAfterMove(1);
+  assert.deepEqual(held('folder', "subject = 'm1'"), ['Last']);
 });
 
 test('a reply in a muted conversation is Done before anybody counts it', async (t) => {

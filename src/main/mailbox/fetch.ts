@@ -7,11 +7,11 @@ import { messageOf } from '../log.ts';
 import { checkAttachmentsSoon } from './backfill.ts';
 import { openImap } from './connect.ts';
 import { learnFolders } from './folder-use.ts';
-import { setSyncedFolders, syncedFolders } from './folders.ts';
+import { followRename, syncedFolders } from './folders.ts';
 import type { Mailbox } from './index.ts';
 import { keepKnownFolders, knownFolders } from './known-folders.ts';
 import { serverReached } from './mended.ts';
-import { takeMovedInto } from './moved-into.ts';
+import { forgetMovedInto, movedIntoSince, noteMovedInto } from './moved-into.ts';
 import { applyMutes } from './mutes.ts';
 import { accountPref, setAccountPref } from './prefs.ts';
 import { drainRuleActions, type Ruled, ruleNewMail } from './rules.ts';
@@ -80,24 +80,40 @@ export function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<Sync
 
 /** Fetches what was moved since its new folder was last fetched, and nothing else. */
 function fetchMoved(mailbox: Mailbox, accountId: number): Promise<void> {
+  const { store, log } = mailbox;
   return mailbox.fetchesOfMoved.run(accountId, async () => {
-    for (;;) {
-      const folders = takeMovedInto(mailbox, accountId);
-      if (folders.length === 0) return;
+    const failed = new Set<string>();
+    const next = () => movedIntoSince(mailbox, accountId).filter((folder) => !failed.has(folder));
+    for (let folders = next(); folders.length > 0; folders = next()) {
       await withOnlyConnection(mailbox, accountId, async (client) => {
-        const { store, log } = mailbox;
         const engine = new SyncEngine({ store, client, accountId, log });
-        await fetchEach(mailbox, engine, folders, fetchDepth(mailbox, accountId));
+        const failures = await fetchEach(mailbox, accountId, engine, folders, fetchDepth(mailbox, accountId));
+        for (const folder of failures) failed.add(folder);
       });
     }
   });
 }
 
-/** One that cannot be opened costs the others nothing. */
-async function fetchEach({ log }: Mailbox, engine: SyncEngine, folders: string[], limit: number): Promise<void> {
+/** One that fails costs the others nothing, and is left to the next fetch. Answers which those are. */
+async function fetchEach(
+  mailbox: Mailbox,
+  accountId: number,
+  engine: SyncEngine,
+  folders: string[],
+  limit: number,
+): Promise<string[]> {
+  const failed: string[] = [];
   for (const folder of folders) {
-    await engine.syncFolder(folder, { limit }).catch((failure) => log(`${folder}: skipped — ${messageOf(failure)}`));
+    forgetMovedInto(mailbox, accountId, folder);
+    try {
+      await engine.syncFolder(folder, { limit });
+    } catch (failure) {
+      mailbox.log(`${folder}: skipped — ${messageOf(failure)}`);
+      noteMovedInto(mailbox, accountId, folder);
+      failed.push(folder);
+    }
   }
+  return failed;
 }
 
 export function fetchDepth(mailbox: Mailbox, accountId: number): number {
@@ -171,7 +187,8 @@ async function fetchOver(
   { onProgress, limit, deep }: FetchOptions & { limit: number },
 ): Promise<Arrived> {
   const { store } = mailbox;
-  const onRenamed = (from: string, to: string) => chooseInstead(mailbox, accountId, from, to);
+  const onRenamed = (from: string, to: string) =>
+    followRename(mailbox, accountId, (path) => (path === from ? to : path));
   const onListed = ({ folders, whole }: FolderListing) => {
     try {
       if (whole) keepKnownFolders(mailbox, accountId, folders);
@@ -186,11 +203,12 @@ async function fetchOver(
   const before = store.sql('SELECT last_arrival FROM accounts WHERE id = ?').pluck().get(accountId);
   // The inbox first: a first fetch must not be a blank screen while an old archive downloads.
   const inbox = await engine.syncFolder('INBOX', { limit });
-  const moved = takeMovedInto(mailbox, accountId);
+  const moved = movedIntoSince(mailbox, accountId);
   let ruled = await settleNewMail(mailbox, accountId);
   let walked: Awaited<ReturnType<typeof engine.syncAll>> = [];
   if (deep) {
     mailbox.onMail?.();
+    for (const folder of moved) forgetMovedInto(mailbox, accountId, folder);
     const known = knownFolders(mailbox, accountId);
     walked = await engine.syncAll({
       limit,
@@ -198,7 +216,7 @@ async function fetchOver(
       known: known && new Set(known.map(({ name }) => name)),
     });
     ruled = together(ruled, await settleNewMail(mailbox, accountId));
-  } else await fetchEach(mailbox, engine, moved, limit);
+  } else await fetchEach(mailbox, accountId, engine, moved, limit);
 
   // The walk comes by the inbox again, and what it still lacks there is the same.
   const last = new Map([inbox, ...walked].map((summary) => [summary.folder, summary]));
@@ -234,11 +252,5 @@ function together(one: Ruled, other: Ruled): Ruled {
 const INCOMING = `
   SELECT COUNT(*) FROM messages
   WHERE account_id = ? AND fetched_at > ? AND NOT outbound AND NOT (late AND body_complete)`;
-
-/** Another program renamed a folder that the person chose to have here. */
-function chooseInstead(mailbox: Mailbox, accountId: number, from: string, to: string): void {
-  const chosen = syncedFolders(mailbox, accountId) ?? [];
-  setSyncedFolders(mailbox, accountId, [...chosen.filter((folder) => folder !== from), to]);
-}
 
 const sumOf = (numbers: number[]): number => numbers.reduce((sum, number) => sum + number, 0);

@@ -17,11 +17,14 @@ async function setUp(t: TestContext) {
       .prepare("SELECT folder || ' ' || subject FROM messages WHERE absent = 0 ORDER BY folder, subject")
       .pluck()
       .all();
-  return { ...opened, deliver, fetch, held };
+  /** By the mailbox's one rule. */
+  const fileInto = (folder: string) => mailbox.setRules([{ accountId: 1, then: [{ action: 'move', folder }] }]);
+  const filedInto = () => mailbox.rules()[0]?.then[0]?.folder;
+  return { ...opened, deliver, fetch, held, fileInto, filedInto };
 }
 
 test('a renamed folder keeps its mail, the folders inside it and its place among the chosen', async (t) => {
-  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  const { mailbox, imap, deliver, fetch, held, fileInto, filedInto } = await setUp(t);
   for (const folder of ['Work', 'Work/Old', 'Work.old', 'Bin', 'Jobs']) {
     imap.addFolder(folder);
     deliver(folder, `in ${folder}`);
@@ -29,6 +32,7 @@ test('a renamed folder keeps its mail, the folders inside it and its place among
   mailbox.setSyncedFolders(1, ['Work', 'Work/Old', 'Work.old', 'Jobs']);
   await fetch();
   mailbox.setAccountPref(1, 'trashFolder', 'Work/Old');
+  fileInto('Work/Old');
   // Another program has deleted this folder: what is held of it stands in the way.
   imap.folders.splice(imap.folders.indexOf(imap.folder('Jobs')), 1);
 
@@ -39,6 +43,7 @@ test('a renamed folder keeps its mail, the folders inside it and its place among
   assert.equal(mailbox.search(1, 'subject:"in Jobs"').hits.length, 1, 'the only copy there is stays');
   assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Jobs', 'Jobs/Old', 'Work.old']);
   assert.equal(mailbox.accountPref(1, 'trashFolder'), 'Jobs/Old');
+  assert.equal(filedInto(), 'Jobs/Old');
   deliver('Jobs', 'new');
   assert.equal((await fetch()).fetched, 1);
 
@@ -180,17 +185,32 @@ test('a folder that another program renamed goes on being fetched, and no other 
     ],
   ];
   for (const [what, change, chosen, expected] of cases) {
-    const { mailbox, imap, fetch } = await setUp(t);
+    const { mailbox, imap, fetch, fileInto, filedInto } = await setUp(t);
     const lost: string[] = [];
     mailbox.onFolderLost = (folder) => lost.push(folder);
     for (const folder of ['Clients', 'Private']) imap.addFolder(folder);
     for (const id of ['1', '2', '3']) imap.deliver('Clients', letter(id));
     mailbox.setSyncedFolders(1, ['INBOX', 'Clients']);
+    fileInto('Clients');
     await fetch();
     change(imap);
     for (const _ of [1, 2]) await fetch();
-    assert.deepEqual([mailbox.syncedFolders(1), lost], [chosen, expected], what);
+    assert.deepEqual([mailbox.syncedFolders(1), filedInto(), lost], [chosen, chosen[1], expected], what);
   }
+});
+
+test('a rule of every mailbox files mail into its folder by the fetch that finds it renamed', async (t) => {
+  const { mailbox, imap, deliver, fetch, held } = await setUp(t);
+  imap.addFolder('Clients');
+  imap.deliver('Clients', 'Subject: old\r\nMessage-ID: <old@x>\r\n\r\nwords');
+  await fetch();
+  const when = [{ field: 'subject', op: 'is', value: 'order' }];
+  mailbox.setRules([{ when, then: [{ action: 'move', folder: 'Clients' }] }]);
+  imap.folder('Clients').path = 'Customers';
+  deliver('INBOX', 'order');
+  await fetch();
+  assert.deepEqual(held(), ['Customers old', 'Customers order']);
+  assert.equal(mailbox.syncedFolders(1), null);
 });
 
 test('mail can be moved to every folder that is fetched, also to one just made, and to no other', async (t) => {

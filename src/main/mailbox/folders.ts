@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { ReadPortion } from '@veltrane/desktop-core';
 import type { ListedFolder } from '../../bridge/operations/actions.ts';
 import type { FolderPlace, HeldFolder } from '../../bridge/operations/reading.ts';
@@ -127,10 +128,35 @@ function renameHere(mailbox: Mailbox, accountId: number, pathNow: (path: string)
     const path = accountPref(mailbox, accountId, bin);
     if (path) setAccountPref(mailbox, accountId, bin, pathNow(path));
   }
-  const chosen = syncedFolders(mailbox, accountId);
-  if (chosen) setSyncedFolders(mailbox, accountId, chosen.map(pathNow));
+  followRename(mailbox, accountId, pathNow);
   changeKnownFolders(mailbox, accountId, (known) => known.map((each) => ({ ...each, name: pathNow(each.name) })));
   return renamed;
+}
+
+/** What was chosen to be fetched, filed into or looked at goes on being so under its new name. */
+export function followRename(mailbox: Mailbox, accountId: number, pathNow: (path: string) => string): void {
+  const { store, movedInto } = mailbox;
+  const chosen = syncedFolders(mailbox, accountId);
+  if (chosen) setSyncedFolders(mailbox, accountId, chosen.map(pathNow));
+  movedInto.set(accountId, new Set([...(movedInto.get(accountId) ?? [])].map(pathNow)));
+  for (const { id, target } of store.owedRuleActions({ accountId })) {
+    if (pathNow(target) !== target) store.redirectRuleAction({ id, target: pathNow(target) });
+  }
+  renameInRules(mailbox, accountId, pathNow);
+}
+
+/** A rule for every mailbox keeps the old name while another mailbox has such a folder. */
+function renameInRules(mailbox: Mailbox, accountId: number, pathNow: (path: string) => string): void {
+  const others = mailbox.list().filter(({ id }) => id !== accountId);
+  const isElsewhere = (path: string) =>
+    others.some(({ id }) => knownFolders(mailbox, id)?.some(({ name }) => name === path));
+  const before = mailbox.rules();
+  const after = before.map((rule) => {
+    const renamed = (path: string) => (rule.accountId === null && isElsewhere(path) ? path : pathNow(path));
+    if (rule.accountId !== null && rule.accountId !== accountId) return rule;
+    return { ...rule, then: rule.then.map((step) => (step.folder ? { ...step, folder: renamed(step.folder) } : step)) };
+  });
+  if (!isDeepStrictEqual(before, after)) mailbox.setRules(after);
 }
 
 /** Inner folders first: a folder may move into the place of one that was inside it. */

@@ -7,10 +7,13 @@ export function noteMovedInto({ movedInto }: Mailbox, accountId: number, folder:
   movedInto.set(accountId, (movedInto.get(accountId) ?? new Set()).add(folder));
 }
 
-/** The folders to look at, once. What lies in one that the person does not fetch is not wanted here. */
-export function takeMovedInto(mailbox: Mailbox, accountId: number): string[] {
-  const folders = [...(mailbox.movedInto.get(accountId) ?? [])];
-  mailbox.movedInto.delete(accountId);
+/** The folders to look at. What lies in one that the person does not fetch is not wanted here. */
+export function movedIntoSince(mailbox: Mailbox, accountId: number): string[] {
   const chosen = syncedFolders(mailbox, accountId);
-  return folders.filter((folder) => chosen === null || chosen.includes(folder));
+  return [...(mailbox.movedInto.get(accountId) ?? [])].filter((folder) => chosen === null || chosen.includes(folder));
+}
+
+/** Before it is fetched: what is moved there meanwhile may come too late for that. */
+export function forgetMovedInto({ movedInto }: Mailbox, accountId: number, folder: string): void {
+  movedInto.get(accountId)?.delete(folder);
 }

@@ -195,7 +195,7 @@ test('a folder that the phone renames keeps its marks and its place among the ch
   await assert.rejects(fetch());
   assert.equal(waiting().length, 499);
   await fetch();
-  assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Old', 'Jobs']);
+  assert.deepEqual(mailbox.syncedFolders(1), ['INBOX', 'Jobs', 'Old']);
   assert.deepEqual(
     store.folders({ accountId: 1 }).map(({ name, total }) => [name, total]),
     [['Jobs', 250]],

@@ -357,6 +357,7 @@ export class Store {
   owedRuleActions = of(this, owed.owedRuleActions);
   waitingToGo = of(this, owed.waitingToGo);
   forgetRuleActions = of(this, owed.forgetRuleActions);
+  redirectRuleAction = of(this, owed.redirectRuleAction);
   ruleActionDone = of(this, owed.ruleActionDone);
   ruleActionFailed = of(this, owed.ruleActionFailed);
   recordAutoSend = of(this, owed.recordAutoSend);

@@ -50,6 +50,11 @@ export function waitingToGo(store: Store, a: { accountId: number; targets: strin
     .all({ ...a, place: EVERYWHERE, now: Date.now(), targets: JSON.stringify(a.targets) }) as string[];
 }
 
+/** The folder has another name now. */
+export function redirectRuleAction(store: Store, a: { id: number; target: string }): void {
+  store.sql('UPDATE OR REPLACE rule_actions SET target = @target WHERE id = @id').run(a);
+}
+
 export function ruleActionDone(store: Store, id: number): void {
   store.sql('DELETE FROM rule_actions WHERE id = ?').run(id);
 }
