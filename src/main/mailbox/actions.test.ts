@@ -208,6 +208,10 @@ test('for good goes only what lies in a bin, under the numbering it was read wit
   const bytes = mailbox.store.db.prepare('SELECT COUNT(*) FROM blobs').pluck();
   assert.equal(bytes.get(), 2, 'bytes of a deleted message stayed');
   await assert.rejects(mailbox.deleteForever(1, CONVERSATION), { code: 'NOT_IN_TRASH' });
+
+  const rescued = mailbox.moveThread(1, '<3@x>', 'INBOX');
+  await assert.rejects(mailbox.deleteForever(1, '<3@x>'), { code: 'NOT_IN_TRASH' });
+  assert.equal((await rescued).moved, 1);
 });
 
 test('what the server no longer has is kept, told apart, and dealt with on this computer alone', async (t) => {

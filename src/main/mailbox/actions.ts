@@ -47,8 +47,7 @@ export async function moveMessages(
   target: string,
 ): Promise<number> {
   let count = 0;
-  const now = messages.map((message) => ({ ...message, ...movedTo(mailbox, message) }));
-  for (const message of toMove(mailbox, now, target)) {
+  for (const message of toMove(mailbox, asMoved(mailbox, messages), target)) {
     const key = keyOf(message);
     // Before the move: a fetch may meet the message in its new folder before this hears that it is there. Without its
     // marks it would be new mail, and rules would move it again.
@@ -86,6 +85,10 @@ export async function moveMessages(
 
 const movedTo = (mailbox: Mailbox, message: Row): MessageRef | null =>
   mailbox.deeds.of(message.account_id).movedTo(message);
+
+/** Where deeds before this one took them. */
+const asMoved = (mailbox: Mailbox, messages: MessageBrief[]): MessageBrief[] =>
+  messages.map((message) => ({ ...message, ...movedTo(mailbox, message) }));
 
 /** What lies in other people's folders stays there, unless nobody wrote to the person as well. */
 function toMove(mailbox: Mailbox, messages: MessageBrief[], target: string): MessageBrief[] {
@@ -156,7 +159,7 @@ export async function deleteForever(
   if (messages.every(isGone)) return { deleted: dropForGood(mailbox, accountId, messages) };
   return asDeed(mailbox, { accountId, pressedAt }, async (client) => {
     const bins = await binsOf(client);
-    const doomed = messages.filter(({ folder }) => bins.has(folder));
+    const doomed = asMoved(mailbox, messages).filter(({ folder }) => bins.has(folder));
     if (doomed.length === 0) {
       throw refused(
         'NOT_IN_TRASH',

@@ -220,12 +220,14 @@ export async function markFolderRead(mailbox: Mailbox, accountId: number, folder
   if (path === '') throw refused('NO_FOLDER', 'Which folder?');
   const changing = markAllRead(mailbox, { accountId, folder: path });
   // It takes its turn now: what is marked unread after this press stays so.
-  const server = await tellServer(mailbox, { accountId }, `mark ${path} read`, async (client) => {
+  const telling = tellServer(mailbox, { accountId }, `mark ${path} read`, async (client) => {
     await changing;
     await client.markAllSeen(path);
     await markAllRead(mailbox, { accountId, folder: path, accepted: true });
   });
-  return { changed: await changing, server };
+  // Together: the first can fail while the second still waits for its turn.
+  const [changed, server] = await Promise.all([changing, telling]);
+  return { changed, server };
 }
 
 /** Answers how many messages that changed. */
