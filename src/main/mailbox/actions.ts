@@ -4,6 +4,7 @@ import type { MarkedRead } from '../../bridge/operations/reading.ts';
 import type { ImapSession } from '../../sync/imap.ts';
 import { type OneClickOptions, postOneClick, unsubscribeOf } from '../../sync/list-unsubscribe.ts';
 import { refused } from '../../sync/refusals.ts';
+import { messageOf } from '../log.ts';
 import { asDeed, type PressedAt, tellServer } from './deed-connection.ts';
 import { FLAGGED, isSeen, isSeenFlag, parseFlags, SEEN } from './flags.ts';
 import { binsOf, isOthersFolder, isSetAside } from './folder-use.ts';
@@ -136,7 +137,11 @@ export async function moveThread(
   const wanted = byRule ? whole.filter((message) => !liesAside(message.folder)) : whole;
   const messages = onServer(wanted, 'So it cannot be moved.');
   if (messages.length === 0) return { moved: 0 };
-  const moved = await asDeed(mailbox, { accountId, pressedAt }, (client) => {
+  const moved = await asDeed(mailbox, { accountId, pressedAt }, async (client) => {
+    // On its way a message is in no folder, and what answers and forwards new mail would pass it over for good.
+    if (!liesAside(folder)) {
+      await mailbox.autoSend(accountId).catch((failure) => mailbox.log(`no automatic mail: ${messageOf(failure)}`));
+    }
     // Nor does a rule take back what the person did while it waited.
     const still = byRule ? messages.filter((message) => !movedTo(mailbox, message)) : messages;
     return moveMessages(mailbox, client, still, folder);

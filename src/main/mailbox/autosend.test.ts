@@ -125,6 +125,25 @@ test('a message is forwarded once, whatever goes wrong and wherever else it lies
   assert.equal((await pass()).skipped[0]?.reason, 'would come back to this program');
 });
 
+test('a message that a rule files is forwarded, also when somebody looks for new mail while it moves', async (t) => {
+  const { mailbox, imap, sent, deliver, pass } = await setUp(t);
+  imap.addFolder('Filed');
+  await mailbox.sync(1);
+  mailbox.setAwaySettings(1, { ...away, enabled: false, forwarding });
+  const news = [{ field: 'from', op: 'address', value: 'news@example.net' }];
+  mailbox.setRules([{ id: 'news', when: news, then: [{ action: 'move', folder: 'Filed' }] }]);
+  const { moveThread } = mailbox;
+  t.mock.method(mailbox, 'moveThread', async (...asked: Parameters<typeof moveThread>) => {
+    const moved = await moveThread(...asked);
+    await mailbox.autoSend(1);
+    return moved;
+  });
+  deliver('news@example.net');
+  deliver('bob@example.net');
+  await pass();
+  assert.equal(sent.length, 2);
+});
+
 test('days away begin and end by the calendar, both included', async (t) => {
   const on = (day: string, from: string, to: string) =>
     Mailbox.oooOpen({ from, to }, new Date(`${day}T12:00`).getTime());
