@@ -143,6 +143,8 @@ export class SyncEngine {
   readonly #askedThisRun = new Set<string>();
   /** How much other programs are found to have changed: messages, and folders that went. */
   followed = 0;
+  /** The first failure that came from a damaged page of the store. */
+  damage: unknown = null;
   #refillBudget = MOST_REFILLS_PER_RUN;
   #chunks = 0;
   #stopped = false;
@@ -186,8 +188,7 @@ export class SyncEngine {
       try {
         summaries.push(await this.syncFolder(folder, { ...rest, follow: true }));
       } catch (failure) {
-        // No folder's fault: it would be the same with the next.
-        if (faultKind(failure)) throw failure;
+        this.#goOnAfter(failure);
         const error = messageOf(failure);
         this.#log(`${folder}: skipped — ${error}`);
         summaries.push({ folder, error, fetched: 0 });
@@ -196,6 +197,13 @@ export class SyncEngine {
     // Last: what was held of them may have come under another name.
     for (const folder of gone.folders) await this.#judgeSetAside(folder);
     return summaries;
+  }
+
+  /** Passes on what is no folder's fault and would be the same with the next. A damaged page costs only what meets it. */
+  #goOnAfter(failure: unknown): void {
+    const kind = faultKind(failure);
+    if (kind === 'damaged') this.damage ??= failure;
+    else if (kind) throw failure;
   }
 
   async syncFolder(folder: string, options: SyncOptions = {}): Promise<FolderSyncSummary> {
@@ -259,7 +267,7 @@ export class SyncEngine {
         this.#fetchNamed({ folder, uidvalidity }, uids, ALL_NEW),
       );
     } catch (failure) {
-      if (faultKind(failure)) throw failure;
+      this.#goOnAfter(failure);
       this.#log(`${folder}: could not look for changes — ${messageOf(failure)}`);
     }
   }

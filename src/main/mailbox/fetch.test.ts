@@ -130,6 +130,23 @@ test('what a rule files or a person moves is found again when the fetch answers,
   assert.deepEqual(held('folder', "subject = 'm1'"), ['Last']);
 });
 
+test('a damaged page ends no fetch, and is told once all that is new has been', async (t) => {
+  const { mailbox, imap, held } = await setUp(t, 1);
+  for (const name of ['Archive', 'Projects']) {
+    imap.addFolder(name);
+    imap.deliver(name, mail(name));
+  }
+  t.mock.method(mailbox.store, 'checkedState', () => {
+    throw Object.assign(new Error('malformed'), { code: 'SQLITE_CORRUPT' });
+  });
+  let incoming = 0;
+  const onFetched = (fetched: { incoming: number }) => {
+    incoming = fetched.incoming;
+  };
+  await assert.rejects(mailbox.sync(1, { deep: true, onFetched }), { code: 'STORE_DAMAGED' });
+  assert.deepEqual([held('folder').length, incoming, mailbox.syncing.size], [3, 3, 0]);
+});
+
 test('a reply in a muted conversation is Done before anybody counts it', async (t) => {
   const { mailbox, imap } = await setUp(t, 1);
   await mailbox.sync(1);

@@ -1,4 +1,4 @@
-import { explainFileFault, Refusal } from '@veltrane/desktop-core';
+import { explainFileFault, type FileFault, Refusal } from '@veltrane/desktop-core';
 import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import type { FolderListing, ImapSession } from '../../sync/imap.ts';
@@ -50,10 +50,10 @@ export async function sync(mailbox: Mailbox, accountId: number, options: FetchOp
 }
 
 async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<Fetched> {
-  const fetched = await fetchOnce(mailbox, accountId, options);
+  const { damage, ...fetched } = await fetchOnce(mailbox, accountId, options);
   const { complete, window, older, refillLeft, refillGivenUp } = fetched;
   const inWindow = { fetched: fetched.fetched, complete, window, older, refillLeft, refillGivenUp };
-  mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
+  if (!damage) mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
   serverReached(mailbox, accountId);
   // New mail is not kept waiting for the moves.
   mailbox.onMail?.();
@@ -67,6 +67,8 @@ async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchO
     mailbox.log(`what was moved could not be fetched: ${messageOf(failure)}`);
   });
   checkAttachmentsSoon(mailbox);
+  // Last: whatever it did not meet has been fetched, told and filed.
+  if (damage) throw damage;
   return { ...fetched, filed, stillOwed: owed };
 }
 
@@ -137,12 +139,14 @@ function windowOf(value: unknown): number | null {
 }
 
 type Arrived = Omit<Fetched, 'filed' | 'stillOwed'>;
+/** `damage`: the fetch came upon it in the store and went on. */
+type Brought = Arrived & { damage: FileFault | null };
 
 async function fetchOnce(
   mailbox: Mailbox,
   accountId: number,
   { limit: asked, ...options }: FetchOptions,
-): Promise<Arrived> {
+): Promise<Brought> {
   const limit = windowOf(asked) ?? fetchDepth(mailbox, accountId);
   try {
     return await withOnlyConnection(mailbox, accountId, (client) =>
@@ -185,7 +189,7 @@ async function fetchOver(
   accountId: number,
   client: ImapSession,
   { onProgress, limit, deep }: FetchOptions & { limit: number },
-): Promise<Arrived> {
+): Promise<Brought> {
   const { store } = mailbox;
   const onRenamed = (from: string, to: string) =>
     followRename(mailbox, accountId, (path) => (path === from ? to : path));
@@ -228,6 +232,7 @@ async function fetchOver(
     ...(deep && { folders: walked.length }),
     incoming: Number(store.sql(INCOMING).pluck().get(accountId, before)),
     followed: engine.followed,
+    damage: explainFileFault(engine.damage, store.db.name),
     refillLeft: sumOf(refills.map(({ left }) => left)),
     refillGivenUp: sumOf(refills.map(({ givenUp }) => givenUp)),
     ...ruled,
