@@ -61,6 +61,7 @@ test('whatever is worked out from the mail may be damaged: mail goes on arriving
     ...['message_search_data', 'message_search_idx', 'message_search_config', 'search_map'],
     ...['conversations', 'conversations_thread', 'tallies', 'unsettled'],
     ...['messages_people', 'sqlite_autoindex_messages_1', 'blobs_room', 'sqlite_autoindex_blobs_1'],
+    'long_work',
   ];
   for (const tree of damaged) {
     const disk = new TemporaryStore(t);
@@ -98,6 +99,28 @@ test('what tells how far a folder is fetched may be damaged: the next fetch find
     store.markComplete(all);
     assert.deepEqual(store.missingRanges(all), [], tree);
   }
+});
+
+test('what was half done may be damaged: mail in doubt is looked for, none sent long ago is filed again', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const disk = new TemporaryStore(t);
+  for (const messageId of ['handed over', 'sent now', 'sent long ago']) {
+    const { id } = disk.store.queueSend({ accountId: 1, messageId, raw: 'words', to: 'bob@example.net', undoMs: 0 });
+    disk.store.claimNextSend({ accountId: 1 });
+    disk.store.noteHandedOver({ id });
+    if (messageId !== 'handed over') disk.store.markSent({ id });
+  }
+  disk.store.db.exec("UPDATE outbox SET handed_at = handed_at - 1e9 WHERE message_id = 'sent long ago'");
+  disk.store.putMessage({ ...key(1), accountId: 2 });
+  disk.store.db.exec('DELETE FROM accounts WHERE id = 2');
+  ruin(disk.store, 'sent_copies');
+  ruin(disk.reopen(), 'long_work');
+
+  const store = disk.reopen();
+  const due = (state: 'sending' | 'sent') =>
+    store.sentCopiesDue({ accountId: 1, state }).map(({ message_id }) => message_id);
+  assert.deepEqual([due('sending'), due('sent')], [['handed over'], ['sent now']]);
+  while (store.getMessage({ ...key(1), accountId: 2 })) await pause(5);
 });
 
 test('damaged contacts and events are left out and counted by what shows or copies them, and by nothing that writes', async (t) => {

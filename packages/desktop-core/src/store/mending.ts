@@ -1,5 +1,7 @@
 import type BetterSqlite3 from 'better-sqlite3';
 import { codeOf } from '../refusal.ts';
+import { DAY_MS } from '../zones.ts';
+import { HERE } from './absent.ts';
 import type { Store } from './index.ts';
 import type { LongWork } from './long-work.ts';
 
@@ -14,19 +16,43 @@ const WINDOWS_ALONE = `
   INSERT INTO synced_ranges (account_id, folder, uidvalidity, lo, hi)
     SELECT account_id, name, uidvalidity, lowest, lowest - 1 FROM folders WHERE lowest IS NOT NULL`;
 
+/**
+ * What may have gone without an answer is looked for in Sent, and what went lately is filed there unless it is there. Of the
+ * rest the copy may have been deleted since, and must not come back.
+ */
+const COPIES_UNDERWAY = `
+  INSERT INTO sent_copies (outbox_id, account_id, due)
+    SELECT id, account_id, CASE WHEN state = 'sending' OR handed_at > unixepoch() * 1000 - ${DAY_MS} THEN 0 END
+    FROM outbox WHERE state IN ('sending', 'sent') AND length(raw) > 0`;
+
+/** What was half done shows in the mail: messages under an earlier numbering, and those of a removed mailbox. */
+const WORK_HALF_DONE = `
+  INSERT INTO long_work (account_id, work)
+    SELECT account_id, json_object('kind', 'set-aside', 'accountId', account_id, 'folder', name, 'uidvalidity', uidvalidity)
+    FROM folders WHERE EXISTS (
+      SELECT 1 FROM messages
+      WHERE account_id = folders.account_id AND folder = name AND uidvalidity <> folders.uidvalidity AND absent = ${HERE}
+    );
+  INSERT INTO long_work (account_id, work)
+    SELECT DISTINCT account_id, json_object('kind', 'forget-mailbox', 'accountId', account_id)
+    FROM messages WHERE account_id NOT IN (SELECT id FROM accounts);
+  INSERT INTO long_work (work) VALUES ('{"kind":"clear-up"}')`;
+
 interface Derived {
   tables: readonly string[];
   beginsWith?: string;
-  /** Without one the next fetch does it. */
-  refilledBy?: LongWork['kind'] & `refill-${string}`;
+  /** Without any the next fetch does it. */
+  refilledBy?: (LongWork['kind'] & `refill-${string}`)[];
 }
 
 /** What can be made anew, and how it is filled again. */
 const DERIVED: readonly Derived[] = [
   { tables: ['folders'] },
   { tables: ['synced_ranges'], beginsWith: WINDOWS_ALONE },
-  { tables: ['conversations', 'tallies', 'unsettled', 'left_out'], refilledBy: 'refill-lists' },
-  { tables: ['search_map', 'message_search'], refilledBy: 'refill-index' },
+  { tables: ['sent_copies'], beginsWith: COPIES_UNDERWAY },
+  { tables: ['long_work'], beginsWith: WORK_HALF_DONE, refilledBy: ['refill-lists', 'refill-index'] },
+  { tables: ['conversations', 'tallies', 'unsettled', 'left_out'], refilledBy: ['refill-lists'] },
+  { tables: ['search_map', 'message_search'], refilledBy: ['refill-index'] },
 ];
 
 /** Settings of the search index, which go with it. */
@@ -76,7 +102,7 @@ function makeAnew(store: Store, damaged: Damage[], settings: Settings): string[]
     const { below, left } = db
       .prepare('SELECT COALESCE(MAX(rowid), 0) + 1 AS below, COUNT(*) AS left FROM messages NOT INDEXED')
       .get() as { below: number; left: number };
-    store.owe({ kind: refilledBy, below, left });
+    for (const kind of refilledBy) store.owe({ kind, below, left });
   }
   for (const { table, index } of damaged) {
     // An index is made from its table, which then must be whole.
