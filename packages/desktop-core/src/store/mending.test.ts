@@ -3,6 +3,7 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Store } from './index.ts';
+import { migrateSchema } from './migrations.ts';
 import { TemporaryStore } from './temporary-store.ts';
 
 const MESSAGES = 300;
@@ -121,6 +122,19 @@ test('what was half done may be damaged: mail in doubt is looked for, none sent 
     store.sentCopiesDue({ accountId: 1, state }).map(({ message_id }) => message_id);
   assert.deepEqual([due('sending'), due('sent')], [['handed over'], ['sent now']]);
   while (store.getMessage({ ...key(1), accountId: 2 })) await pause(5);
+});
+
+test('an updated program brings its tables up to date also where rows that it would change are damaged', (t) => {
+  const disk = new TemporaryStore(t);
+  const first = 'CREATE TABLE things (name TEXT); INSERT INTO things SELECT email || zeroblob(3000) FROM accounts';
+  migrateSchema(disk.store.db, 'things', [first]);
+  ruin(disk.store, 'things');
+  const { db } = disk.reopen();
+  const column = 'ALTER TABLE things ADD COLUMN size INTEGER';
+  const whole = `${column}; UPDATE things SET size = length(name)`;
+  assert.throws(() => migrateSchema(db, 'things', [first, whole]), { code: 'SQLITE_CORRUPT' });
+  migrateSchema(db, 'things', [first, { whole, ifDamaged: column }]);
+  assert.equal((db.pragma('table_info(things)') as unknown[]).length, 2);
 });
 
 test('damaged contacts and events are left out and counted by what shows or copies them, and by nothing that writes', async (t) => {

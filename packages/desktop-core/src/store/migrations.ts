@@ -1,7 +1,13 @@
 import type BetterSqlite3 from 'better-sqlite3';
+import { faultKind } from '../file-faults.ts';
 
-/** One step of a schema: SQL text, or a function for what SQL alone cannot do. Shipped steps are never edited. */
-export type Migration = string | ((db: BetterSqlite3.Database) => void);
+type Step = string | ((db: BetterSqlite3.Database) => void);
+
+/**
+ * One step of a schema: SQL text, or a function for what SQL alone cannot do. Shipped steps are never edited. One that
+ * changes rows can name what is done where they are damaged: the program must start all the same.
+ */
+export type Migration = Step | { whole: Step; ifDamaged: Step };
 
 /** The store's own counter is kept in `schema_version`; every other module has a row of `schema_modules`. */
 const OWN_MODULE = 'mail';
@@ -18,11 +24,18 @@ export function migrateSchema(db: BetterSqlite3.Database, module: string, migrat
   }
   for (const [index, migration] of migrations.entries()) {
     if (index < had) continue;
-    db.transaction(() => {
-      if (typeof migration === 'string') db.exec(migration);
-      else migration(db);
+    const take = db.transaction((step: Step) => {
+      if (typeof step === 'string') db.exec(step);
+      else step(db);
       setVersion(db, module, index + 1);
-    }).immediate();
+    }).immediate;
+    const { whole, ifDamaged } = typeof migration === 'object' ? migration : { whole: migration, ifDamaged: null };
+    try {
+      take(whole);
+    } catch (failure) {
+      if (ifDamaged === null || faultKind(failure) !== 'damaged') throw failure;
+      take(ifDamaged);
+    }
   }
 }
 

@@ -486,8 +486,9 @@ const FILES_MISSED = 'ALTER TABLE draft_attachments ADD COLUMN is_missing INTEGE
  * Every invitation to a meeting, oldest first: whom it went to, and from which address of which mailbox. It stands with the
  * meeting, since the outbox forgets what a removed mailbox has sent. The envelopes there are emptied after a while.
  */
+const INVITATIONS = "ALTER TABLE events ADD COLUMN invitations TEXT NOT NULL DEFAULT '[]'";
 const SENT_INVITATIONS = `
-  ALTER TABLE events ADD COLUMN invitations TEXT NOT NULL DEFAULT '[]';
+  ${INVITATIONS};
   UPDATE events SET invitations = (
     SELECT json_group_array(json_object(
       'sequence', json_extract(o.invite, '$.sequence'), 'accountId', o.account_id,
@@ -495,7 +496,8 @@ const SENT_INVITATIONS = `
       'to', json('[' || replace(json_quote(o.to_addrs), ', ', '","') || ']'), 'withdrawn', json(CASE o.state WHEN 'failed' THEN 'true' ELSE 'false' END)))
     FROM (SELECT * FROM outbox WHERE invite IS NOT NULL ORDER BY id) o
     WHERE json_extract(o.invite, '$.eventId') = events.id
-  ) WHERE invited_sequence IS NOT NULL;
+  ) WHERE invited_sequence IS NOT NULL
+    AND id IN (SELECT json_extract(invite, '$.eventId') FROM outbox WHERE invite IS NOT NULL);
 `;
 
 /** What a program sent by itself. Conversations in which the out-of-office has answered are read anew. */
@@ -537,7 +539,7 @@ const MIGRATIONS: Migration[] = [
   WAITS_IN_THE_OUTBOX,
   OUTBOX_DUE,
   FILES_MISSED,
-  SENT_INVITATIONS,
+  { whole: SENT_INVITATIONS, ifDamaged: INVITATIONS },
   PUT_OFF_BY_SERVER,
   AUTOMATIC_MAIL,
   MORE_IS_FOUND,
