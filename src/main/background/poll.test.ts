@@ -90,8 +90,9 @@ test('a person hears of new mail only when more conversations wait on them', asy
   assert.deepEqual(await toldAfter(t, 3, 12), [arrived, { ...notice, count: 7, added: 3, from: null }, look, 12]);
   const other = { ...notice, count: 8, added: 1, from: 'Ann <ann@b.c>' };
   assert.deepEqual(await toldAfter(t, 2, 12, ['spam']), [arrived, other, look, 13], 'a rule files the rest as junk');
+  assert.deepEqual(await toldAfter(t, 1, 0), [look, 14], 'it came back from Later');
   refilling = 1;
-  assert.deepEqual(await toldAfter(t, 500, 12), [arrived, look, 513], 'it came long ago');
+  assert.deepEqual(await toldAfter(t, 500, 12), [arrived, look, 514], 'it came long ago');
 });
 
 test('a fetch without a network is made again soon, and then ever more rarely', async (t) => {

@@ -63,16 +63,17 @@ async function fetchOne(mailbox: Mailbox, store: Store, accountId: number, wait 
 
 async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): Promise<void> {
   // Counted before the fetch begins: afterwards it would be compared with itself and nobody would be told of new mail.
-  const before = waiting(mailbox, store, accountId).count;
+  const began = waiting(mailbox, store, accountId, Date.now());
   const wasRefilling = store.refilling().lists > 0;
   await mailbox.sync(accountId, {
     deep: true,
     onFetched({ incoming }) {
-      if (incoming > 0) send('vtr:mail-arrived', { accountId, fetched: incoming });
+      if (incoming === 0) return;
+      send('vtr:mail-arrived', { accountId, fetched: incoming });
       // While lists are filled anew, mail turns up in them that came long ago.
       if (wasRefilling || store.refilling().lists > 0) return;
       try {
-        notify(mailbox, store, accountId, before);
+        notify(mailbox, store, accountId, began);
       } catch (failure) {
         report(failure);
       }
@@ -80,21 +81,30 @@ async function fetchAndTell(mailbox: Mailbox, store: Store, accountId: number): 
   });
 }
 
-function waiting(mailbox: Mailbox, store: Store, accountId: number): { count: number; leaving: Set<string> } {
-  const leaving = mailbox.leaving(accountId);
-  return { count: store.threadCounts(triage(mailbox, accountId)).yours - leaving.size, leaving };
+interface Waiting {
+  /** What was put away until later than this is not counted. */
+  now: number;
+  count: number;
+  leaving: Set<string>;
 }
 
-function notify(mailbox: Mailbox, store: Store, accountId: number, before: number): void {
-  const { count, leaving } = waiting(mailbox, store, accountId);
-  const added = count - before;
+function waiting(mailbox: Mailbox, store: Store, accountId: number, now: number): Waiting {
+  const leaving = mailbox.leaving(accountId);
+  return { now, count: store.threadCounts({ ...triage(mailbox, accountId), now }).yours - leaving.size, leaving };
+}
+
+function notify(mailbox: Mailbox, store: Store, accountId: number, began: Waiting): void {
+  // What came back from Later since then is no news.
+  const { now } = began;
+  const { count, leaving } = waiting(mailbox, store, accountId, now);
+  const added = count - began.count;
   if (added <= 0) return;
   const newest = store
-    .threads({ ...triage(mailbox, accountId), state: 'yours', limit: leaving.size + 1 })
+    .threads({ ...triage(mailbox, accountId), now, state: 'yours', limit: leaving.size + 1 })
     .find(({ threadId }) => !leaving.has(threadId));
   frame.notifier?.arrived({
     accountId,
-    count,
+    count: waiting(mailbox, store, accountId, Date.now()).count,
     added,
     from: added === 1 ? (newest?.from ?? null) : null,
     subject: newest?.subject ?? null,

@@ -97,6 +97,7 @@ test('a postponed conversation is hidden until its hour, also from new mail, and
   assert.equal(store.threads({ accountId, snoozed: true, limit: 9 }).length, 1);
   t.mock.timers.setTime(2_000_000);
   assert.deepEqual([courts().yours, store.snoozedCount({ accountId })], [1, 0]);
+  assert.equal(store.threadCounts({ accountId, now: 1_999_999 }).yours, 0, 'as it was before');
 });
 
 test('a list stays light whatever a sender put into one message', () => {

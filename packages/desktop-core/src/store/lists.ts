@@ -20,6 +20,8 @@ export interface ListAsk {
   accountId: number;
   folder?: string | null;
   skipFolders?: string[];
+  /** The moment at which postponed conversations are to be back. */
+  now?: Ms;
 }
 
 /** What lies in a folder that is left out is in no place. */
@@ -30,6 +32,7 @@ interface Scope {
   accountId: number;
   place: string;
   within: string | null;
+  now: Ms;
 }
 
 const WITHIN = `(@within IS NULL OR EXISTS (
@@ -85,22 +88,24 @@ function countCourts(store: Store, scope: Scope, which: typeof HIDDEN | typeof O
       SELECT court, COUNT(*) FROM conversations
       WHERE account_id = @accountId AND place = @place AND ${which} AND ${WITHIN} GROUP BY court`)
     .raw()
-    .all({ ...scope, now: Date.now() }) as [Court, number][];
+    .all(scope) as [Court, number][];
   return Object.fromEntries(rows);
 }
 
 function scopeOf(store: Store, a: ListAsk): Scope {
   const skipped = a.skipFolders ?? [];
+  const { accountId, now = Date.now() } = a;
   const place = a.folder ? inFolder(a.folder) : null;
-  if (skipped.length > 0) leaveOut(store, a.accountId, skipped);
+  if (skipped.length > 0) leaveOut(store, accountId, skipped);
   settleToRead(store);
   if (skipped.length > 0)
     return {
-      accountId: a.accountId,
+      accountId,
       place: EVERYWHERE_KEPT,
       within: a.folder && skipped.includes(a.folder) ? NOWHERE : place,
+      now,
     };
-  return { accountId: a.accountId, place: place ?? EVERYWHERE, within: null };
+  return { accountId, place: place ?? EVERYWHERE, within: null, now };
 }
 
 export interface ThreadsAsk extends ListAsk {
@@ -115,7 +120,7 @@ export function threads(store: Store, a: ThreadsAsk): ThreadRow[] {
   const order = listOrder(a.sort);
   const which = [a.snoozed ? HIDDEN : a.starred ? 'TRUE' : OPEN, a.starred ? 'starred = 1' : 'TRUE'].join(' AND ');
   const scope = scopeOf(store, a);
-  const asked = { ...scope, now: Date.now(), limit: a.limit };
+  const asked = { ...scope, limit: a.limit };
   const candidates = (a.state ? [a.state] : COURTS).flatMap((court) =>
     order.readings.flatMap(
       (reading) =>
@@ -146,7 +151,7 @@ const NEWEST_MESSAGE = `messages AS m ON m.account_id = c.account_id AND m.folde
 /** SQL has no booleans. */
 type Shown = { [Column in keyof ThreadRow]: ThreadRow[Column] extends boolean ? 0 | 1 : ThreadRow[Column] };
 
-function threadRows(store: Store, asked: Scope & { now: Ms }, chosen: Candidate[]): ThreadRow[] {
+function threadRows(store: Store, asked: Scope, chosen: Candidate[]): ThreadRow[] {
   const rows = store
     .sql(`
       SELECT ${SHOWN}, ${WAITING_MS} FROM json_each(@chosen) AS chosen
