@@ -183,8 +183,20 @@ test('a draft thrown away can be put back whole for thirty seconds, and is nowhe
   assert.deepEqual({ ...after, id, rev: 1, updated_at: 0 }, { ...before, rev: 1, updated_at: 0 });
 
   drafts.discard({ accountId, id: newId ?? 0 });
-  wait(30_000);
+  wait(20_000);
+  const other = drafts.save({
+    accountId,
+    token: drafts.begin({ accountId, page: OTHER_WINDOW }).token,
+    snapshot: typed({ subject: 'from another window' }),
+  });
+  drafts.discard({ accountId, id: other.id ?? 0, page: OTHER_WINDOW });
+  wait(10_000);
   assert.deepEqual(drafts.restore({ accountId }), { restored: false });
+  assert.equal(drafts.restore({ accountId, page: OTHER_WINDOW }).restored, true);
+  assert.deepEqual(
+    drafts.list({ accountId }).map(({ subject }) => subject),
+    ['from another window'],
+  );
 });
 
 test('what was sent comes back with "Take it back", a reply as a reply', async (t) => {

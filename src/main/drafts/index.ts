@@ -299,7 +299,7 @@ export class Drafts {
   shutdown(): void {
     const composer = this.#release();
     if (composer) this.#closeForGood(composer);
-    this.thrownAway.forget();
+    this.thrownAway.forget(() => true);
   }
 
   // Drafts that nobody is writing any more
@@ -313,8 +313,8 @@ export class Drafts {
   discard({ accountId, id, ...how }: { accountId: number; id: number } & left.Discarding): DiscardedDraft {
     return left.discard(this, accountId, id, how);
   }
-  restore({ accountId }: { accountId: number }): { restored: boolean; id?: number | null } {
-    return left.restore(this, accountId);
+  restore({ accountId, page }: { accountId: number; page?: number }): { restored: boolean; id?: number | null } {
+    return left.restore(this, accountId, page);
   }
   /** Settles the drafts of messages that were sent. */
   reap({ accountId = null }: { accountId?: number | null } = {}): { released: number } {

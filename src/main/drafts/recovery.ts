@@ -9,25 +9,22 @@ export const UNDO_DISCARD_MS = 30_000;
 export const RECOVERY_OFFERS = 2;
 const SNIPPET_LENGTH = 200;
 
-/** The last draft thrown away, for as long as it can be put back. It is written nowhere and reaches no page. */
+/** The draft that each page threw away last, for as long as it can be put back. It is written nowhere. */
 export class ThrownAway {
-  #row: DraftRow | null = null;
-  #timer: NodeJS.Timeout | undefined;
+  readonly #held = new Map<number | undefined, DraftRow>();
 
-  hold(row: DraftRow): void {
-    this.forget();
-    this.#row = row;
-    this.#timer = setTimeout(() => this.forget(), UNDO_DISCARD_MS);
-    this.#timer.unref();
+  hold(row: DraftRow, page?: number): void {
+    this.#held.set(page, row);
+    setTimeout(() => this.forget((each) => each === row), UNDO_DISCARD_MS).unref();
   }
 
-  from(accountId: number): DraftRow | null {
-    return this.#row?.account_id === accountId ? this.#row : null;
+  from(accountId: number, page?: number): DraftRow | null {
+    const row = this.#held.get(page);
+    return row?.account_id === accountId ? row : null;
   }
 
-  forget(): void {
-    clearTimeout(this.#timer);
-    this.#row = null;
+  forget(which: (row: DraftRow) => boolean): void {
+    for (const [page, row] of this.#held) if (which(row)) this.#held.delete(page);
   }
 }
 
@@ -73,13 +70,13 @@ export function discard(
   }
   const row = drafts.store.discardDraft({ accountId, id });
   if (!row) return { discarded: false };
-  if (!isMoved) drafts.thrownAway.hold(row);
+  if (!isMoved) drafts.thrownAway.hold(row, page);
   return { discarded: true, subject: row.subject, id: row.id };
 }
 
 /** Writes the draft anew. It is let go of only once it is on disk again. */
-export function restore(drafts: Drafts, accountId: number): { restored: boolean; id?: number | null } {
-  const row = drafts.thrownAway.from(accountId);
+export function restore(drafts: Drafts, accountId: number, page?: number): { restored: boolean; id?: number | null } {
+  const row = drafts.thrownAway.from(accountId, page);
   if (!row) return { restored: false };
   const { written, id } = drafts.store.saveDraftDurable({
     accountId,
@@ -94,7 +91,7 @@ export function restore(drafts: Drafts, accountId: number): { restored: boolean;
       bytes: bytes ?? null,
     })),
   });
-  drafts.thrownAway.forget();
+  drafts.thrownAway.forget((each) => each === row);
   if (id !== null) drafts.store.closeDraft({ accountId, id });
   return { restored: written, id };
 }
@@ -102,6 +99,6 @@ export function restore(drafts: Drafts, accountId: number): { restored: boolean;
 export function forgetAccount(drafts: Drafts, accountId: number): { discarded: number } {
   const { composer, thrownAway } = drafts;
   if (composer?.writer.accountId === accountId) drafts.abandon(composer);
-  if (thrownAway.from(accountId)) thrownAway.forget();
+  thrownAway.forget((row) => row.account_id === accountId);
   return drafts.store.discardDraftsForAccount({ accountId });
 }

@@ -15,7 +15,7 @@ export const draftHandlers: HandlersOf<DraftOperations> = {
   recoveredDrafts: (accountId) => built('drafts').recovered({ accountId }),
   keepDrafts: (accountId, ids) => built('drafts').keep({ accountId, ids }),
   discardDraft: (accountId, id, isMoved, page) => built('drafts').discard({ accountId, id, isMoved, page: page.id }),
-  restoreDraft: (accountId) => built('drafts').restore({ accountId }),
+  restoreDraft: (accountId, page) => built('drafts').restore({ accountId, page: page.id }),
 
   async pickAttachments() {
     const picked = await askForFiles({
