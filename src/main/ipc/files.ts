@@ -10,12 +10,14 @@ import type { HandlersOf } from './handlers.ts';
 export const fileHandlers: HandlersOf<FileOperations> = {
   saveAttachment: (accountId, message, index) => saveAttachment(built('mailbox'), accountId, message, index),
   saveAllAttachments: (accountId, message) => saveAllAttachments(built('mailbox'), accountId, message),
-  async previewAttachment(accountId, message, index) {
+  async previewAttachment(accountId, message, index, asker) {
     const attachment = await built('mailbox').attachment(accountId, message, index);
     if (!attachment) return { kind: 'none', reason: NOT_HERE };
     const answer = { ...preview.inline(await asWords(attachment)), size: attachment.bytes.length };
     if (answer.kind !== 'pdf') return answer;
-    preview.openPdf(attachment, { parent: frame.mainWindow });
+    // It is hidden and closed with its parent.
+    const asking = [...frame.messageWindows].find(({ webContents }) => webContents === asker);
+    preview.openPdf(attachment, { parent: asking ?? frame.mainWindow });
     return { ...answer, opened: true };
   },
 
