@@ -61,6 +61,12 @@ test('what is pasted is made harmless and goes into the message, wherever the ke
   await live.press('Control+z');
   assert.equal(await html(live), '<div>before</div>');
 
+  // Copied in another browser, the words have their spaces at the ends alone.
+  await paste(live, { 'text/plain': ' and ', 'text/html': '<b> and </b>' });
+  await live.until(({ $ }) => $('c-body').querySelector('b'));
+  assert.equal(await html(live), '<div>before <b>and </b></div>');
+  await live.press('Control+z');
+
   // Cells of a spreadsheet come with a picture of themselves.
   await live.run(({ $ }) => {
     const clipboardData = new DataTransfer();
@@ -197,9 +203,22 @@ test('lines, lists, quotes, code and tables are written and left by keys and but
       ['Enter', 'Backspace', 'Backspace', 'c'],
       '<ul><li>ac</li></ul><div>b</div>',
     ],
+    [
+      '<table><tr><td>a</td></tr></table><div>b</div>',
+      'b',
+      ['Backspace', 'Backspace', 'Backspace', 'c'],
+      '<div><br></div><div>c</div>',
+    ],
+    [
+      '<div>a</div><table><tr><td>b</td></tr></table>',
+      'a',
+      ['Backspace', 'Delete', 'Delete', 'c'],
+      '<div><br></div><div>c</div>',
+    ],
     ['<ul><li>a</li></ul><div>b</div>', 'a', ['Delete'], '<ul><li>ab</li></ul>'],
     ['<div>a</div><pre>b\nc</pre>', 'a', ['Delete'], '<div>ab<br>c</div>'],
     ['<div>a</div><div>b</div>', 'a', ['Control+a', '.code'], '<pre>a\nb</pre>'],
+    ['<div>a</div><hr>', 'a', ['Control+a', 'Enter', 'b'], '<div><br></div><div>b</div>'],
     [
       '<div>a</div><blockquote>b</blockquote>',
       'a',
@@ -238,7 +257,7 @@ test('every tag that a message may have comes back out of Drafts as it was', asy
     '<h1>1</h1><h6>6</h6><p>a <b>b</b><i>i</i><u>u</u><strike>s</strike><small>m</small><sub>1</sub><sup>2</sup>' +
     '<code>c</code><a href="https://a.example/">l</a><br>x</p><div>d&nbsp; e</div><hr><blockquote><div>q</div></blockquote>' +
     '<pre><br>p\n  q\n<br></pre><ul><li>u<ol><li>o</li></ol></li></ul><table><caption>c</caption><colgroup><col></colgroup>' +
-    '<thead><tr><th>h</th></tr></thead><tbody><tr><td>d</td></tr></tbody><tfoot><tr><td>f</td></tr></tfoot></table>' +
+    '<thead><tr><th>h</th></tr></thead><tbody><tr><td colspan="2" rowspan="3">d</td></tr></tbody><tfoot><tr><td>f</td></tr></tfoot></table>' +
     '<figure><div>f</div><figcaption><div>g</div></figcaption></figure><center><div>c</div></center><address><div>a</div></address>';
   await write(live);
   await paste(live, { 'text/html': markup, 'text/plain': '-' });

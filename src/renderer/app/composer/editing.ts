@@ -1,4 +1,4 @@
-import type { ResolvedPos } from 'prosemirror-model';
+import type { Node as MessageNode, ResolvedPos } from 'prosemirror-model';
 import type { Command, EditorState, Transaction } from 'prosemirror-state';
 import { BOXES, blockType, styleType } from './message-schema.ts';
 
@@ -184,8 +184,10 @@ const leaveByEmptyLine: Command = (state, dispatch) =>
 /** The next line goes on as this one was written. */
 const nextLine: Command = (state, dispatch) => {
   const split = ProseMirror.splitBlockAs((line) => (line.type.name === 'p' ? { type: line.type } : null));
-  return split(state, (tr) => {
-    const { $from, $to } = state.selection;
+  // All that is selected by Ctrl+A stands in no line of its own.
+  const { $from, $to } = state.selection;
+  const inLines = state.tr.setSelection(ProseMirror.TextSelection.between($from, $to));
+  return split(state.apply(inLines), (tr) => {
     const styles = state.storedMarks ?? ($to.parentOffset > 0 && $from.marks());
     dispatch?.(styles ? tr.ensureMarks(styles) : tr);
   });
@@ -203,12 +205,19 @@ const leaveListBackwards: Command = (state, dispatch) => {
   return ProseMirror.liftListItem(blockType('li'))(state, dispatch);
 };
 
+/** The block before or after the one that the caret stands in. */
+const beside = ({ selection: { $from } }: EditorState, by: -1 | 1): MessageNode | null | undefined =>
+  $from.node(-1)?.maybeChild($from.index(-1) + by);
+
+/** A table is marked first, and then goes whole: its cells take no line in. */
+const markTable =
+  (by: -1 | 1, mark: Command): Command =>
+  (state, dispatch, view) =>
+    beside(state, by)?.type.spec.isolating === true && mark(state, dispatch, view);
+
 /** The words join the line before, also one that ends a list or a quote, which would first take the line in. */
-const joinLineBefore: Command = (state, dispatch, view) => {
-  const { $from } = state.selection;
-  const before = $from.node(-1)?.maybeChild($from.index(-1) - 1);
-  return Boolean(before?.content.size) && ProseMirror.joinTextblockBackward(state, dispatch, view);
-};
+const joinLineBefore: Command = (state, dispatch, view) =>
+  Boolean(beside(state, -1)?.content.size) && ProseMirror.joinTextblockBackward(state, dispatch, view);
 
 /** The words of the next line join this one. Below an empty line, they stay in their list or quote. */
 const joinLineAfter: Command = (state, dispatch, view) => {
@@ -223,8 +232,13 @@ const joinLineAfter: Command = (state, dispatch, view) => {
 // Ctrl+Enter sends.
 const { 'Mod-Enter': _sends, Backspace: backspace, Delete: del, ...libraryKeys } = ProseMirror.baseKeymap;
 const no: Command = () => false;
-const deleteBackwards = ProseMirror.chainCommands(leaveListBackwards, joinLineBefore, backspace ?? no);
-const deleteForwards = ProseMirror.chainCommands(joinLineAfter, del ?? no);
+const deleteBackwards = ProseMirror.chainCommands(
+  leaveListBackwards,
+  markTable(-1, ProseMirror.selectNodeBackward),
+  joinLineBefore,
+  backspace ?? no,
+);
+const deleteForwards = ProseMirror.chainCommands(markTable(1, ProseMirror.selectNodeForward), joinLineAfter, del ?? no);
 
 export const KEYS: Readonly<Record<string, Command>> = {
   ...libraryKeys,

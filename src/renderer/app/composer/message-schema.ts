@@ -12,6 +12,20 @@ export const BOXES = ['blockquote', 'center', 'address', 'figure', 'figcaption']
 
 const BLOCK_SELECTOR = ['div', ...PARAGRAPHS, 'pre', ...BOXES, 'ul', 'ol', 'table', 'hr'].join();
 
+/** One that stands in the place of several keeps the others under their headings. */
+const cell = (tag: string): NodeSpec => ({
+  content: 'block+',
+  isolating: true,
+  attrs: { colspan: { default: null }, rowspan: { default: null } },
+  parseDOM: [
+    {
+      tag,
+      getAttrs: (element) => ({ colspan: element.getAttribute('colspan'), rowspan: element.getAttribute('rowspan') }),
+    },
+  ],
+  toDOM: ({ attrs }) => [tag, attrs, 0],
+});
+
 const around = (tag: string) => ({ parseDOM: [{ tag }], toDOM: (): DOMOutputSpec => [tag, 0] });
 
 const isLine: TagParseRule = {
@@ -62,9 +76,9 @@ const blockSpecs: Record<string, NodeSpec> = {
   col: { parseDOM: [{ tag: 'col' }], toDOM: () => ['col'] },
   ...Object.fromEntries(['thead', 'tbody', 'tfoot'].map((tag) => [tag, { content: 'tr+', ...around(tag) }])),
   tr: { content: '(td | th)+', ...around('tr') },
-  ...Object.fromEntries(
-    ['caption', 'td', 'th'].map((tag) => [tag, { content: 'block+', isolating: true, ...around(tag) }]),
-  ),
+  caption: { content: 'block+', isolating: true, ...around('caption') },
+  td: cell('td'),
+  th: cell('th'),
   hr: { group: 'block', parseDOM: [{ tag: 'hr' }], toDOM: () => ['hr'] },
   text: { group: 'inline' },
   br: {

@@ -300,9 +300,17 @@ async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, 
   const preserveWhitespace = html.includes('data-pm-slice');
   const { content } = reader.parse(make('div', '', ...buildNodes(clean.nodes)), { preserveWhitespace });
   // Below a table or a rule one goes on writing in a line of its own.
-  const pasted = isClosed(content.lastChild) ? content.addToEnd(blockType('div').create()) : content;
+  const { firstChild, lastChild } = content;
+  const pasted = isClosed(lastChild) ? content.addToEnd(blockType('div').create()) : content;
   // Tables stay closed: their cells would run into the line that they are pasted into.
-  inOneStep(tr.replaceSelection(ProseMirror.Slice.maxOpen(pasted, false)));
+  const start = tr.selection.from;
+  tr.replaceSelection(ProseMirror.Slice.maxOpen(pasted, false));
+  // The reader takes the spaces at both ends of the words for those of the markup.
+  if (/\S/.test(text) && text.endsWith(' ') && lastChild?.isTextblock && !/\s$/.test(lastChild.textContent)) {
+    tr.insertText(' ');
+  }
+  if (text.startsWith(' ') && firstChild?.isTextblock && !/^\s/.test(firstChild.textContent)) tr.insertText(' ', start);
+  inOneStep(tr);
   const { length } = clean.images;
   if (length === 1) {
     onNotice('One image was left out — pasted images are not sent. Attach the file instead.');
@@ -311,7 +319,7 @@ async function pasteFormatted({ sanitise, written, onNotice }: RichTextOptions, 
   }
 }
 
-/** The sanitiser decides which tags there are. Of their attributes only a link's address is kept. */
+/** The sanitiser decides which tags there are. Of their attributes only a link's address and a cell's reach are kept. */
 function buildNodes(nodes: readonly RichNode[]): Node[] {
   return nodes.flatMap((node): Node[] => {
     if (typeof node === 'string') return [document.createTextNode(node)];
@@ -320,6 +328,7 @@ function buildNodes(nodes: readonly RichNode[]): Node[] {
     if (tag.startsWith('img-')) return attrs.alt ? [document.createTextNode(String(attrs.alt))] : [];
     const element = document.createElement(tag);
     if (element instanceof HTMLAnchorElement && attrs.href !== undefined) element.href = String(attrs.href);
+    for (const name of ['colspan', 'rowspan']) if (attrs[name]) element.setAttribute(name, String(attrs[name]));
     element.append(...buildNodes(children));
     return [element];
   });
