@@ -148,6 +148,27 @@ test('words that could not be written on closing are told, and kept until they c
   await untilDrafts(live, ['Dear Bo', 'Never written', 'Another one!']);
 });
 
+test('a message whose mailbox is removed in another window goes to the Drafts of one that is left', async () => {
+  await using live = await LivePage.withMail();
+  const other = await live.addMailbox('ann@home.example');
+  await live.reload();
+  await write(live);
+  await type(live, 'Dear');
+  await untilDrafts(live, ['Dear']);
+  await live.run(({ call }) => call(vtr.forgetMailbox(1)).then(() => {}));
+  await type(live, ' Bo');
+  await untilDrafts(live, ['Dear Bo']);
+  assert.equal((await storedDrafts(live))[0]?.mailbox, other);
+  await live.run(({ $, writing }, key) => {
+    $('c-from', HTMLSelectElement).value = key;
+    $('c-from').dispatchEvent(new Event('change'));
+    return writing?.underway.then(() => {});
+  }, String(other));
+  await type(live, '!');
+  await live.click('#composer-close');
+  await untilDrafts(live, ['Dear Bo!']);
+});
+
 test('a draft names the files that are too large to be kept with it, until the person goes without', async () => {
   await using live = await LivePage.withMail();
   const attach = async (sizes: Record<string, number>) => {
@@ -167,11 +188,15 @@ test('a draft names the files that are too large to be kept with it, until the p
   await attach({ 'small.pdf': 20, 'a.mov': 12e6, 'b.mov': 9e6, 'c.mov': 8e6 });
   await live.click('#composer-close');
   await live.until(({ $ }) => $('sync-line').textContent === 'Kept in Drafts without “b.mov”, “c.mov”.');
+  const reopen = () => live.run(async ({ call, openDraft }) => openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1));
+  await reopen();
+  assert.equal(await live.run(({ $ }) => $('sync-line').textContent), '');
 
   await live.restart();
-  await live.run(async ({ call, openDraft }) => openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1));
+  await reopen();
   assert.equal(await note(), 'Not kept with this draft: “b.mov”, “c.mov”. Please attach again.');
   await attach({ 'b.mov': 5 });
+  assert.equal(await note(), 'Not kept with this draft: “c.mov”. Please attach again.');
   await live.click('#c-send');
   assert.equal(await note(), 'Not attached any more: “c.mov”. Press Send again to go without.');
   await live.click('#c-send');

@@ -8,6 +8,7 @@ import {
   DraftWriter,
   explainFileFault,
   faultKind,
+  Refusal,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
@@ -110,6 +111,10 @@ export class Drafts {
     isNew?: boolean;
   }): DraftBinding {
     const { accountId, page, signature = null, kind = 'new', isNew = false } = opened;
+    // Removed in another window, perhaps. A draft begun in it would be written nowhere.
+    if (!this.store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) {
+      throw new Refusal('NO_ACCOUNT', 'That mailbox is not set up.');
+    }
     const left = this.letGo.get(page);
     this.#takeOver(page);
     const cutOff = this.#cutOff.get(page);

@@ -3,8 +3,9 @@ import { call } from '../../kit/call.ts';
 import { $, icon, make, onPress } from '../../kit/elements.ts';
 import { attempt } from '../../kit/failure.ts';
 import { sayShort } from '../../kit/notices.ts';
-import { counted, MEGABYTE, niceSize } from '../../kit/words.ts';
-import { sayInComposer } from './notes.ts';
+import { counted, MEGABYTE, namesOf, niceSize } from '../../kit/words.ts';
+import { disarmSend } from './asked.ts';
+import { dropNote, sayInComposer } from './notes.ts';
 import { isClipboardPicture } from './rich-text.ts';
 import { isUnderway, type Writing, writing } from './state.ts';
 
@@ -20,6 +21,12 @@ const forget = (file: AttachmentChip): void => {
 /** The names of those that the draft could not keep. */
 export const missingFiles = (files: AttachmentChip[]): string[] =>
   files.filter(({ isMissing }) => isMissing).map(({ name }) => name);
+
+/** What a draft that is opened again says of them. */
+export function notKept(files: AttachmentChip[]): string | null {
+  const names = missingFiles(files);
+  return names.length > 0 ? `Not kept with this draft: ${namesOf(names)}. Please attach again.` : null;
+}
 
 /** The person has attached them again, or sends the message without them. Without `names`, all. */
 export function missNoLonger(of: Writing, names?: string[]): void {
@@ -38,12 +45,15 @@ function addFiles(coming: Promise<{ files: AttachmentChip[] }>): Promise<Attachm
       files.forEach(forget);
       return null;
     }
-    missNoLonger(
-      to,
-      files.map(({ name }) => name),
-    );
-    to.attached.push(...files);
-    if (files.length > 0) attachmentsChanged(to);
+    if (files.length > 0) {
+      changeFiles(to, () => {
+        missNoLonger(
+          to,
+          files.map(({ name }) => name),
+        );
+        to.attached.push(...files);
+      });
+    }
     return files;
   };
   const added = add();
@@ -51,7 +61,12 @@ function addFiles(coming: Promise<{ files: AttachmentChip[] }>): Promise<Attachm
   return added;
 }
 
-function attachmentsChanged(of: Writing): void {
+/** What was said or asked of the files before may hold no longer. */
+function changeFiles(of: Writing, change: () => void): void {
+  const before = notKept(of.attached);
+  change();
+  dropNote(before, notKept(of.attached));
+  disarmSend();
   paintAttachments();
   void showAttachmentRoom();
   of.autosave.touch();
@@ -71,10 +86,14 @@ function chipOf(file: AttachmentChip): HTMLElement {
   remove.title = `Remove ${file.name}`;
   remove.ariaLabel = remove.title;
   onPress(remove, () => {
-    if (!writing) return;
-    writing.attached = writing.attached.filter(({ id }) => id !== file.id);
+    const of = writing;
+    if (!of) return;
+    changeFiles(of, () => {
+      of.attached = of.attached.filter(({ id }) => id !== file.id);
+    });
     forget(file);
-    attachmentsChanged(writing);
+    // That it was attached, or that the files are too large.
+    sayInComposer(null);
     $('c-attach').focus();
   });
   const name = make('span', 'attach-name', file.name);

@@ -1,5 +1,5 @@
 import type { DraftBinding, DraftSnapshot } from '../../../bridge/operations/drafts.ts';
-import { call, Refusal } from '../../kit/call.ts';
+import { call, codeOf, Refusal } from '../../kit/call.ts';
 import { keepWhatIsLeft } from './keeping.ts';
 import { clearTrouble, isStoreWriting, noteComposer, noteTrouble } from './notes.ts';
 import { signOffBlock } from './sign-off.ts';
@@ -35,7 +35,8 @@ type Put = 'kept' | 'not ours' | 'thrown away';
  * every edit, by one request at a time, so that typing never waits.
  */
 export class Autosave {
-  readonly account: number;
+  /** The message itself may be from another one, when its own was removed. */
+  account: number;
   /** In Drafts. Null until something was written. */
   row: number | null;
   readonly #about: { signature: string; kind: string; isNew: boolean };
@@ -93,8 +94,26 @@ export class Autosave {
     } catch (failure) {
       // Should that draft be gone, the next attempt makes one of its own.
       this.row = null;
+      if (codeOf(failure) === 'NO_ACCOUNT' && (await this.#moved())) return this.#take();
       throw failure;
     }
+  }
+
+  /** Its mailbox was removed in another window: the words go to one that is left. Answers whether there is any. */
+  async #moved(): Promise<boolean> {
+    const [other] = await call(vtr.mailboxes());
+    if (!other) return false;
+    this.account = other.id;
+    const words = this.#words;
+    // The address belonged to the mailbox.
+    this.#words = () => ({ ...words(), aliasId: null });
+    if (writing?.autosave === this) {
+      noteComposer(
+        `Its mailbox was removed. Choose another From. Until then it is kept in Drafts of ${other.email}.`,
+        'Its mailbox was removed. Choose another From.',
+      );
+    }
+    return true;
   }
 
   /** It was never a draft before this composer: emptied again, it leaves none. */

@@ -1,10 +1,11 @@
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
-import { namesOf } from '../../kit/words.ts';
-import { missingFiles } from './attachments.ts';
+import { unsaid } from '../../kit/notices.ts';
+import { missingFiles, notKept } from './attachments.ts';
 import { Autosave } from './autosave.ts';
 import { closeComposer, showComposer } from './card.ts';
 import { composerKind } from './composer.ts';
+import { keptWithout } from './keeping.ts';
 import { noteComposer } from './notes.ts';
 import { VtrEditor } from './rich-text.ts';
 import { signOffFor } from './sign-off.ts';
@@ -48,8 +49,8 @@ export async function openDraft(id: number, account: number): Promise<void> {
     { to: draft.to, cc: draft.cc, bcc: draft.bcc, subject: draft.subject },
     body,
   );
-  const missing = missingFiles(attachments);
-  if (missing.length > 0) noteComposer(`Not kept with this draft: ${namesOf(missing)}. Please attach again.`);
+  unsaid(keptWithout(missingFiles(attachments)));
+  if (notKept(attachments)) noteComposer(notKept(attachments));
   else if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
   $('c-body').focus();
 }

@@ -104,7 +104,7 @@ async function moveToMailbox(
   await left;
   const { row } = before.autosave;
   if (isMoved) {
-    if (row !== null) vtr.discardDraft(before.account, row, true).catch(() => {});
+    if (row !== null) vtr.discardDraft(before.autosave.account, row, true).catch(() => {});
     if (of === writing) saySentFrom(address, isSignedOff);
     return;
   }
@@ -112,7 +112,7 @@ async function moveToMailbox(
   of.autosave.forget();
   swapSignOff(of, before.signOff);
   setSender(of, before.account, before.aliasId);
-  of.autosave = new Autosave(before.account, { ...of, isNew }, row);
+  of.autosave = new Autosave(before.autosave.account, { ...of, isNew }, row);
   if (isWritten) of.autosave.touch();
   else of.autosave.begin().catch(() => {});
   const old = addressOfMailbox(before.account) || 'the first one';

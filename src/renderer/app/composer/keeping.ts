@@ -7,6 +7,8 @@ import { afterDraftChange } from './draft-count.ts';
 /** Closed messages whose last words could not be written. No other place holds these words. */
 const unkept = new Set<Autosave>();
 
+export const keptWithout = (files: string[]): string => `Kept in Drafts without ${namesOf(files)}.`;
+
 /** Closes a message into Drafts. Answers whether its words are there; until they are, it is tried again. */
 export async function keepInDrafts(
   autosave: Autosave,
@@ -24,7 +26,7 @@ export async function keepInDrafts(
   }
   notWrongAnyMore(failed);
   autosave.letGoOfFiles();
-  if (missing.length > 0) said(`Kept in Drafts without ${namesOf(missing)}.`);
+  if (missing.length > 0) said(keptWithout(missing));
   await afterDraftChange();
   return autosave.row !== null;
 }

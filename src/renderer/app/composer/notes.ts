@@ -18,9 +18,9 @@ export function noteComposer(text: string | null, line: string | null = null): v
   if (text) $('composer-note').scrollIntoView({ block: 'nearest' });
 }
 
-/** Takes this note away, and none that has come since. */
-export function dropNote(text: string | null): void {
-  if (noted === text) noteComposer(null);
+/** Takes this note away, or puts another in its place, and touches none that has come since. */
+export function dropNote(text: string | null, instead: string | null = null): void {
+  if (noted === text) noteComposer(instead);
 }
 
 export function noteTrouble(text: string): void {
