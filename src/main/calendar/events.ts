@@ -148,8 +148,23 @@ export function moveEvent(
       `That meeting is kept in ${kept}, and this grid shows ${zone}. Open it to change its time.`,
     );
   }
-  const { uid } = saveEvent(calendar, { ...asSaved(event), id, startsWall, endsWall });
-  return { id, uid, startsWall, endsWall };
+  refuseBadTimes({ startsWall, endsWall });
+  calendar.store.putEvent({
+    id,
+    calendarId: event.calendar_id,
+    uid: event.uid,
+    summary: event.summary,
+    location: event.location,
+    description: event.description,
+    startsWall,
+    endsWall,
+    tzid: event.tzid,
+    sequence: event.sequence + 1,
+    organiser: event.organiser,
+    status: event.status,
+    rawIcs: event.raw_ics,
+  });
+  return { id, uid: event.uid, startsWall, endsWall };
 }
 
 export function removeEvent(calendar: Calendar, id: number): { removed: boolean } {
