@@ -112,11 +112,11 @@ test('a block of the week is moved by an hour, and one that repeats goes back an
           new PointerEvent(type, { bubbles: true, button: 0, clientX: left + 6, clientY: top + 6 + by }),
         );
       send(block, 'pointerdown', 0);
-      // An hour is 54 pixels tall.
-      send(window, 'pointermove', 54);
       // A subscribed calendar refreshes meanwhile.
       await VtrCalendar.paint();
       if (!block?.isConnected) throw new Error('What the mouse held is gone.');
+      // An hour is 54 pixels tall.
+      send(window, 'pointermove', 54);
       send(window, 'pointerup', 54);
       block?.click();
     }, title);

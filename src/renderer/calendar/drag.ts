@@ -2,7 +2,7 @@ import type { Occurrence } from '@veltrane/desktop-core/records';
 import { call, why } from '../kit/call.ts';
 import { dayKeyOf, labelOf, MINUTE_MS, minutesInto, wallAt } from './dates.ts';
 import { sayOnGrid } from './note.ts';
-import { paint } from './paint.ts';
+import { paint, paintIfOwed } from './paint.ts';
 import { cal } from './state.ts';
 
 /** Minutes. A drag goes in such steps, and the shortest meeting it leaves is as long. */
@@ -46,7 +46,6 @@ export function beginDrag(block: HTMLElement, occurrence: Occurrence, press: Poi
   const move = ({ clientX, clientY }: PointerEvent): void => {
     isDrag ||= Math.abs(clientX - press.clientX) >= SLOP || Math.abs(clientY - press.clientY) >= SLOP;
     if (!isDrag) return;
-    block.classList.add('is-dragging');
     change = Math.round((clientY - press.clientY) / perMinute / SNAP) * SNAP;
     if (resizes) {
       block.style.setProperty('--mins', String(Math.max(SNAP, length + change)));
@@ -63,13 +62,14 @@ export function beginDrag(block: HTMLElement, occurrence: Occurrence, press: Poi
     block.classList.remove('is-dragging');
     for (const event of ['pointerup', 'pointercancel']) removeEventListener(event, release);
     removeEventListener('pointermove', move);
-    if (!isDrag) return;
+    if (!isDrag) return void paintIfOwed().catch(() => {});
     swallowNextClick();
     const movedBy = (labelOf(day) - labelOf(startDay)) / MINUTE_MS + drawnTop - top;
     const isMoved = type === 'pointerup' && (resizes ? change : movedBy) !== 0;
     const drag = resizes ? { movedBy: 0, longerBy: change } : { movedBy, longerBy: 0 };
     void (isMoved ? drop(occurrence, drag) : paint()).catch(() => {});
   };
+  block.classList.add('is-dragging');
   addEventListener('pointermove', move);
   for (const event of ['pointerup', 'pointercancel']) addEventListener(event, release);
 }

@@ -11,6 +11,8 @@ import { drawWeek, shownWeek } from './week.ts';
 /** What the grid on screen was drawn from. */
 let shownEvents: Occurrence[] = [];
 let paints = 0;
+/** One was held back: what the mouse holds would have gone from under it. */
+let isOwed = false;
 
 /** Puts the grid of the present scale on screen, or nothing while search results stand in its place. */
 export function showGrid(): void {
@@ -30,8 +32,8 @@ export async function paint(): Promise<void> {
   // The picked day keeps its list, also when the grid shows another time.
   const [events, dayAlone] = await Promise.all([eventsOn(keys), day && !keys.includes(day) ? eventsOn([day]) : null]);
   if (mine !== paints) return;
-  // What is held by the mouse would go from under it. Letting go paints.
-  if (document.querySelector('.is-dragging')) return;
+  isOwed = document.querySelector('.is-dragging') !== null;
+  if (isOwed) return;
   shownEvents = events;
   cal.drawn.clear();
   showGrid();
@@ -40,6 +42,11 @@ export async function paint(): Promise<void> {
   if (scale === 'month') drawMonth(month, events);
   else drawWeek(week, events);
   void showUnreadable();
+}
+
+/** The mouse has let go of what it held. */
+export async function paintIfOwed(): Promise<void> {
+  if (isOwed) await paint();
 }
 
 /** Nobody may think that a meeting was called off because it cannot be read. */
