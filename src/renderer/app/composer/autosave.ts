@@ -109,8 +109,8 @@ export class Autosave {
     this.#words = () => ({ ...words(), aliasId: null });
     if (writing?.autosave === this) {
       noteComposer(
-        `Its mailbox was removed. Choose another From. Until then it is kept in Drafts of ${other.email}.`,
-        'Its mailbox was removed. Choose another From.',
+        `This message’s mailbox was removed. Choose another From. Until then the message is kept in Drafts of ${other.email}.`,
+        'This message’s mailbox was removed. Choose another From.',
       );
     }
     return true;
