@@ -15,6 +15,7 @@ test('text comes out readable whatever its label says', () => {
     ['\xbe\xc8\xb3\xe7\xc7\xcf\xbc\xbc\xbf\xe4', null, '안녕하세요'],
     ['\x1b$B$3$s\x1b(B', null, 'こん'],
     [`\x1b$B${'$3$s'.repeat(5000)}\x1b(B`, 'iso-2022-jp', 'こん'.repeat(5000)],
+    ['Gr\xc3\xbc\xc3\x9fe: \x1b$B3', 'utf-8', 'Grüße: \x1b$B3'],
     ['Gr\xc3\xbc\xc3\x9fe', 'iso-8859-1', 'Grüße'],
     ['\xe4\xe5\xed\xfc', 'cp1251', 'день'],
     ['Gr\x81\xe1e', 'ibm850', 'Grüße'],

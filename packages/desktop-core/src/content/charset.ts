@@ -53,7 +53,7 @@ type Decode = (bytes: Buffer) => string;
 /** Text from bytes whose label may be missing or wrong. What the bytes themselves show counts for more than the label. */
 export function decodeText(bytes: Buffer, label: string | null): string {
   // Both pass for ASCII: Japanese until its escapes are looked at, and text in two bytes a letter, of which some are empty.
-  if (TO_JAPANESE.some((mark) => bytes.includes(mark))) return sevenBitJapanese(bytes);
+  if (isSevenBitJapanese(bytes, label)) return sevenBitJapanese(bytes);
   const mayBeUtf8 = !(label !== null && /^utf-?(?:16|32)/i.test(label) && bytes.includes(0));
   if (mayBeUtf8 && isUtf8(bytes)) {
     return isLatinAfterAll(bytes, label) ? decodeAs('windows-1252', bytes) : bytes.toString();
@@ -72,6 +72,10 @@ export function decodeText(bytes: Buffer, label: string | null): string {
 }
 
 const TO_JAPANESE = ['\x1b$B', '\x1b$@'];
+
+/** Text of any charset can quote such a mark. Beside letters beyond ASCII only the label tells what it is. */
+const isSevenBitJapanese = (bytes: Buffer, label: string | null): boolean =>
+  TO_JAPANESE.some((mark) => bytes.includes(mark)) && (/2022-?jp/i.test(label ?? '') || isAscii(bytes));
 
 /** Encoded words end in ASCII: joined, they leave an escape without letters, which the decoder takes for damage. */
 function sevenBitJapanese(bytes: Buffer): string {
