@@ -172,8 +172,22 @@ test('guests are told by two presses, and an invitation taken back leaves them a
   assert.match(await live.run(({ $ }) => $('event-error').textContent ?? ''), /changed since the invitations went out/);
 });
 
-test('after a journey with the program open, a new event is on the day and in the zone of where the computer is', async () => {
-  await using live = await diary();
+test('a new event is on the picked day, and after a journey with the program open on the day and in the zone there', async () => {
+  // Where it is another day than in UTC.
+  const TZ = new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati';
+  await using live = await LivePage.withMail({ environment: { TZ } });
+  const picked = new Date().toISOString().slice(0, 10);
+  await live.run(async ({ VtrCalendar }, day) => {
+    await VtrCalendar.showView('calendar');
+    // Its month may not be on screen.
+    VtrCalendar.state.day = day;
+  }, picked);
+  await live.click('#cal-new');
+  await live.until(({ $ }) => !$('event-editor').hidden);
+  assert.equal(await live.run(({ $ }) => $('ev-start', HTMLInputElement).value.slice(0, 10)), picked);
+  await live.click('#event-close');
+  await live.click('#cal-today');
+
   // A day apart at any hour.
   for (const zone of ['Pacific/Pago_Pago', 'Pacific/Kiritimati']) {
     await live.program.run((_inside, here) => {

@@ -30,7 +30,10 @@ export async function openCalendar(): Promise<void> {
   paintCalendarList();
   await refreshFeeds();
   fillPickers(zones?.zones ?? []);
-  if (cal.cursor === null) goTo(todayKey());
+  if (cal.today === null) {
+    cal.today = todayKey();
+    goTo(cal.today);
+  }
   await paint();
 }
 

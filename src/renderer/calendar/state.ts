@@ -32,6 +32,8 @@ export const cal = {
   hidden: new Set<number>(),
   /** The picked day. It stays picked over steps and changes of scale. */
   day: null as string | null,
+  /** The day that the view last took for today. */
+  today: null as string | null,
   scale: 'month' as 'month' | 'week',
   /** The Monday of the week on screen. */
   weekOf: null as number | null,
