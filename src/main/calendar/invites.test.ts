@@ -148,13 +148,20 @@ test('guests count as told exactly when their message is queued, and hear no oth
   const other = store.addAccount('ann.private@home.example');
   const attendees = [{ address: 'bob@x.test', name: null, status: null }];
   const day = { startsWall: '2026-09-22T09:00:00', endsWall: null, attendees };
-  const { id: oneDate } = calendar.saveEvent({ ...input, ...day, id: null, takenFrom: id });
-  const { accountId } = await sendInvitations(calendar, mailbox, { accountId: other, eventId: oneDate, note: '' });
-  assert.equal(accountId, 1, 'the guests know one date by the sender of its series');
+  const inviteToDate = () => {
+    const { id: eventId } = calendar.saveEvent({ ...input, ...day, id: null, takenFrom: id });
+    return sendInvitations(calendar, mailbox, { accountId: other, eventId, note: '' });
+  };
+  assert.equal((await inviteToDate()).accountId, 1, 'the guests know one date by the sender of its series');
 
   const off = () => cancelMeeting(calendar, mailbox, { accountId: other, eventId: id, note: '' });
   store.sql("UPDATE accounts SET email = 'new@example.org' WHERE id = 1").run();
   await assert.rejects(off(), /not set up here any more.*Nothing has been sent/);
+  assert.equal(
+    (await inviteToDate()).accountId,
+    other,
+    'a meeting that nobody was invited to yet can come from anywhere',
+  );
   store.sql("UPDATE accounts SET email = 'ann@example.org' WHERE id = 1").run();
   const { id: entry } = await off();
   assert.equal(store.sql('SELECT account_id FROM outbox WHERE id = ?').pluck().get(entry), 1);

@@ -106,7 +106,16 @@ interface Sending {
 function sendingAs(calendar: Calendar, mailbox: Mailbox, inHand: number, eventId: number): Sending {
   const { store } = calendar;
   const last = sentInvitations(calendar, eventId).at(-1);
-  if (last) return sendingAgain(mailbox, last);
+  const again = last && sendingAgain(mailbox, last);
+  if (again) return again;
+  // Below 0 it speaks of the series that the meeting was a date of: to the meeting itself, nobody was invited yet.
+  if (last && last.sequence >= 0) {
+    const whence = last.from ? `from ${last.from}, which` : 'from a mailbox that';
+    throw new Refusal(
+      'SENDER_GONE',
+      `Your guests were invited ${whence} is not set up here any more. Their programs take no news of this meeting from another address. Add it again first. Nothing has been sent.`,
+    );
+  }
   const identities = mailbox.identities(inHand);
   const organiser = bareAddress(store.getEvent(eventId)?.organiser);
   const sender = identities.find(({ address }) => bareAddress(address) === organiser) ?? identities[0];
@@ -115,17 +124,14 @@ function sendingAs(calendar: Calendar, mailbox: Mailbox, inHand: number, eventId
 }
 
 /** A mailbox that was removed and added again has another number, and the same address. */
-function sendingAgain(mailbox: Mailbox, { accountId: first, from }: SentInvitation): Sending {
+function sendingAgain(mailbox: Mailbox, { accountId: first, from }: SentInvitation): Sending | null {
   const others = mailbox.store.sql('SELECT id FROM accounts WHERE id <> ? ORDER BY id').pluck().all(first) as number[];
   for (const accountId of [first, ...others]) {
     const identities = mailbox.identities(accountId);
     const sender = identities.find(({ address }) => bareAddress(address) === bareAddress(from));
     if (sender) return { accountId, sender, mine: identities.map(({ address }) => address) };
   }
-  throw new Refusal(
-    'SENDER_GONE',
-    `${from ? `Your guests were invited from ${from}, which` : 'Your guests were invited from a mailbox that'} is not set up here any more. Their programs take no news of this meeting from another address. Add it again first. Nothing has been sent.`,
-  );
+  return null;
 }
 
 /** For programs and previews that cannot read the calendar part. */
