@@ -30,11 +30,22 @@ export async function openCalendar(): Promise<void> {
   paintCalendarList();
   await refreshFeeds();
   fillPickers(zones?.zones ?? []);
-  if (cal.today === null) {
-    cal.today = todayKey();
-    goTo(cal.today);
-  }
+  followToday();
   await paint();
+}
+
+/** Answers whether today is another day than the last time. The view goes along, unless another day was picked. */
+export function followToday(): boolean {
+  const [before, today] = [cal.today, todayKey()];
+  if (today === before) return false;
+  cal.today = today;
+  if (cal.day !== before) return true;
+  // Somebody may have left another month or week on screen.
+  const isSteppedAway =
+    before !== null && (cal.cursor !== monthStart(labelOf(before)) || cal.weekOf !== weekStart(labelOf(before)));
+  if (isSteppedAway) cal.day = today;
+  else goTo(today);
+  return true;
 }
 
 /** Month, week and picked day together, so that either scale lands there. */
