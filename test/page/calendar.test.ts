@@ -179,8 +179,10 @@ test('a new event is on the picked day, and after a journey with the program ope
   const picked = new Date().toISOString().slice(0, 10);
   await live.run(async ({ VtrCalendar }, day) => {
     await VtrCalendar.showView('calendar');
-    // Its month may not be on screen.
+    const painted = VtrCalendar.paint();
+    // As a press on the day does; but its month may not be on screen.
     VtrCalendar.state.day = day;
+    await painted;
   }, picked);
   await live.click('#cal-new');
   await live.until(({ $ }) => !$('event-editor').hidden);

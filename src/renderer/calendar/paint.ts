@@ -32,8 +32,10 @@ export async function paint(): Promise<void> {
   // The picked day keeps its list, also when the grid shows another time.
   const [events, dayAlone] = await Promise.all([eventsOn(keys), day && !keys.includes(day) ? eventsOn([day]) : null]);
   if (mine !== paints) return;
-  isOwed = document.querySelector('.is-dragging') !== null;
-  if (isOwed) return;
+  // Somebody has picked another day meanwhile.
+  if (day !== cal.day) return paint();
+  // What is held by the mouse would go from under it. Letting go paints.
+  if (document.querySelector('.is-dragging')) return;
   shownEvents = events;
   cal.drawn.clear();
   showGrid();
