@@ -189,6 +189,8 @@ export function asDeed<Answer>(
 
 /** For a change that stands here already and stays when the server cannot be told. Answers whether it was. */
 export async function tellServer(mailbox: Mailbox, asked: Asked, deed: string, tell: Work<unknown>): Promise<boolean> {
+  // A server may take a minute, and other windows show the mail as well.
+  mailbox.onMail?.();
   try {
     await asDeed(mailbox, asked, tell);
     return true;

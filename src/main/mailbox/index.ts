@@ -56,7 +56,7 @@ export interface MailboxOptions {
   onSent?: ((accountId: number) => void) | null;
   /** A folder that the person chose to fetch is on the server no more. */
   onFolderLost?: ((folder: string) => void) | null;
-  /** A fetch that still goes on has brought mail. */
+  /** The mail here has changed, and the server is still at work. */
   onMail?: (() => void) | null;
   /** Without it this copy cannot sign in with Microsoft. */
   microsoft?: MicrosoftSignIn | null;
