@@ -38,6 +38,13 @@ test('what is done in another window shows at once, and disturbs nobody', async 
   await there("document.querySelector('#reader [data-action=done]').click()");
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), elsewhere);
   assert.deepEqual(await inHand(live), before);
+
+  live.imap.when(/^UID STORE/, { delayMs: 5000 });
+  const starred = () => live.imap.folder('INBOX').messages.filter(({ flags }) => flags.has('\\Flagged')).length;
+  const onServer = starred();
+  await live.run(({ items }) => void vtr.setStarred(1, items[0]?.threadId ?? '', true));
+  await live.until(({ items }) => items[0]?.starred);
+  assert.equal(starred(), onServer, 'the mail server has not answered yet');
 });
 
 test('what was put away comes back at its time, and a renamed folder stays in hand, while nobody presses anything', async () => {
@@ -73,6 +80,20 @@ test('what was said of a fetch that failed goes with the next one that works, wh
   await live.program.run(({ frame }) => frame.mailbox?.sync(1, {}).then(() => {}));
   await live.until(({ $ }) => $('sync-alert').hidden && $('mailbox-alert').hidden);
   assert.match(String((await alerts())[2]), /^Up to date/);
+
+  const isSaid = (words: string) => live.until(({ $ }, wanted) => $('sync-line').textContent.startsWith(wanted), words);
+  live.imap.when(/^(?:SELECT|EXAMINE)/, { delayMs: 700 });
+  await live.program.run(({ frame }) => void frame.mailbox?.sync(1, {}));
+  await live.click('#btn-sync');
+  await isSaid('This mailbox is already fetching.');
+  await isSaid('Up to date');
+  live.imap.recover();
+  await live.program.run(({ frame }) =>
+    frame.mainWindow?.webContents.send('vtr:mail-arrived', { accountId: 1, fetched: 1 }),
+  );
+  await isSaid('New mail arrived.');
+  await live.program.run(({ frame }) => frame.mailbox?.sync(1, {}).then(() => {}));
+  await isSaid('Up to date');
 });
 
 test('the status line and the open message follow what is true of them, whoever changed it', async () => {

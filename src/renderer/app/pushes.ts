@@ -9,6 +9,7 @@ import { keepWhatIsLeft } from './composer/keeping.ts';
 import { noteStore } from './composer/notes.ts';
 import { writing } from './composer/state.ts';
 import { fetchingStopped, sayProgress } from './fetching/get-mail.ts';
+import { sayUntilFetched } from './fetching/sync-status.ts';
 import { clearPicked } from './list/picks.ts';
 import { refreshList } from './list/refresh.ts';
 import { emptySearch } from './list/search.ts';
@@ -40,7 +41,7 @@ export function listenForPushes(started: Promise<void>): void {
   vtr.onShowMeeting((meeting) => void started.then(() => showMeeting(meeting)));
   vtr.onMailArrived(({ fetched }) => {
     void redrawMail();
-    if (fetched > 0) said('New mail arrived.');
+    if (fetched > 0) sayUntilFetched('New mail arrived.');
   });
   vtr.onFolderLost((folder) =>
     wentWrong(

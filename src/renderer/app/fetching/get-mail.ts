@@ -4,7 +4,6 @@ import type { Pushes } from '../../../bridge/operations/pushes.ts';
 import { call, codeOf, messageOf } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
 import { nothingWrong, notWrongAnyMore, wentWrong } from '../../kit/failure.ts';
-import { said } from '../../kit/notices.ts';
 import { counted } from '../../kit/words.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
@@ -12,10 +11,15 @@ import { refreshFolders } from '../rail/folders.ts';
 import { paintMailboxAlert } from '../rail/mailbox-alert.ts';
 import { passwordRefused, refusedSaid, rejectedPassword } from '../refused-sign-in.ts';
 import { accountId, accounts, unified } from '../state.ts';
-import { forgetFetchSaid, paintOlder, paintSyncStatus, sayOfFetch } from './sync-status.ts';
+import {
+  forgetFetchSaid,
+  isOutdatedBy,
+  paintOlder,
+  paintSyncStatus,
+  sayOfFetch,
+  sayUntilFetched,
+} from './sync-status.ts';
 
-/** What the status line says as the page opens. */
-const NOT_YET = $('sync-line').textContent;
 const COULD_NOT = 'Could not fetch mail.';
 
 /** Fetches that failed, and what the alert says of each. Without a mailbox: one that nobody asked for. */
@@ -54,18 +58,19 @@ export function sayProgress({ done, total, fetched }: Pushes['vtr:sync-progress'
 }
 
 async function fetchOne(mailbox: number): Promise<void> {
+  const askedAt = Date.now();
   try {
     const outcome = await fetchInbox(mailbox);
     if (mailboxOnScreen() === mailbox) {
       nothingWrong();
-      if (outcome.skipped) said(outcome.reason);
+      if (outcome.skipped) sayUntilFetched(outcome.reason, askedAt);
       else paintSyncStatus(outcome);
       await refreshList();
     }
     void fetchTheRest([mailbox]);
   } catch (failure) {
     if (mailboxOnScreen() !== mailbox) return;
-    said(COULD_NOT);
+    sayUntilFetched(COULD_NOT);
     wentWrong(COULD_NOT, failure, syncNow);
   }
 }
@@ -84,7 +89,7 @@ async function fetchEvery(): Promise<void> {
   }
   if (unified()) {
     if (failed) {
-      said(COULD_NOT);
+      sayUntilFetched(COULD_NOT);
       wentWrong(failed.what, failed.why, syncNow);
     } else {
       nothingWrong();
@@ -116,12 +121,12 @@ export function followFetches(): void {
     if (mailbox !== null) signsInAgain(mailbox);
   }
   failures = failures.filter((failure) => !isPast(failure));
-  if (!['', NOT_YET, COULD_NOT].includes($('sync-line').textContent)) return;
   const here = mailboxesHere();
   const fetched = here.flatMap(({ lastFetch }) => lastFetch ?? []);
   const [only] = fetched;
-  if (unified() && fetched.length === here.length) sayOfFetch(sumOf(fetched));
-  else if (!unified() && only) paintSyncStatus(only);
+  if (!only || fetched.length < here.length || !isOutdatedBy(Math.min(...fetched.map(({ at }) => at)))) return;
+  if (unified()) sayOfFetch(sumOf(fetched));
+  else paintSyncStatus(only);
 }
 
 const mailboxesHere = (): MailboxRecord[] => accounts.filter(({ id }) => unified() || id === accountId);

@@ -23,6 +23,21 @@ export function sayOfFetch(words: string): void {
   said(words);
 }
 
+/** What holds until mail is fetched again, and since when. At first: what the page says as it opens. */
+let untilFetched = { words: $('sync-line').textContent, since: 0 };
+
+/** For what the next fetch that works makes untrue, whoever asks for it. */
+export function sayUntilFetched(words: string, since = Date.now()): void {
+  untilFetched = { words, since };
+  sayOfFetch(words);
+}
+
+/** Whether the status line has nothing better to say than how this fetch went. */
+export function isOutdatedBy(fetchedAt: number): boolean {
+  const words = $('sync-line').textContent;
+  return words === '' || (words === untilFetched.words && fetchedAt > untilFetched.since);
+}
+
 /** It was about another mailbox than the one in hand now. */
 export const forgetFetchSaid = (): void => unsaid(saidOfFetch);
 
