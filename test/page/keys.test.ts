@@ -225,7 +225,8 @@ test('the right-click menu acts on the row that was pointed at, wherever it is b
   await live.getMail();
   await live.until(({ items }) => items[0]?.subject === 'Just in');
 
-  // "Move to Trash" is the last item.
+  // "Move to Trash" is the last item. Where the menu stands in the page, a mouse that chooses there is heard by it.
+  await live.run(() => void document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })));
   await live.press('End');
   await live.press('Enter');
   await live.until(({ items }, gone) => items.every(({ subject }) => subject !== gone), second);

@@ -40,13 +40,12 @@ function sendHint(target: EventTarget | null): void {
   if (!(target instanceof Element)) return;
   const hint = hintFor(target);
   const row = hint.kind === 'message' ? items[hint.index ?? -1] : undefined;
-  if (row) pointedRow = { key: rowKeyOf(row) };
+  pointedRow = row ? { key: rowKeyOf(row) } : null;
   vtr.contextHint({ ...hint, rich: target.closest('#c-body') !== null });
 }
 
 // The pointer or the key goes down before the menu is asked for, so the main process knows in time what it is for.
 document.addEventListener('pointerdown', ({ button, target }) => {
-  pointedRow = null;
   if (button === 2) sendHint(target);
 });
 document.addEventListener('keydown', ({ key, shiftKey, target }) => {
