@@ -47,6 +47,11 @@ test('keys file conversations away one after the other, and the reader and the k
   await live.until(({ currentSubject }, subject) => currentSubject() === subject, QUOTE);
   await says(live, 'Moved to Trash.');
   assert.ok(onServer(live, 'Trash').includes(BROCHURE));
+  const found = () => live.run(({ call }, subject) => call(vtr.searchMail(1, subject)), BROCHURE);
+  await until(
+    async () => (await found()).hits.some(({ folder }) => folder === 'Trash'),
+    'what was deleted is found again',
+  );
 });
 
 test('what is read stays the target of keys when the list loses it, and the way goes on from its place', async () => {

@@ -28,16 +28,20 @@ export function offerUndo(saying: string, what: Undoable): void {
   }, SHOWN_FOR_MS[what.kind]);
 }
 
-/** It was taken back. */
-export function closeUndo(): void {
+/** It was taken back. What has been offered since stays. */
+export function closeUndo(offered = undoable): void {
+  if (offered !== undoable) return;
   undoable = null;
   clearTimeout(hiding);
   putBarAway();
 }
 
-/** Something else was done since. A message on its way is still offered back, by its name. */
-export function undoIsPast(): void {
-  if (undoable?.kind !== 'send') closeUndo();
+/**
+ * Something else was done since. `offered` is what was offered when that began, as a server takes its time. A message on
+ * its way is still offered back, by its name.
+ */
+export function undoIsPast(offered: Undoable | null): void {
+  if (offered?.kind !== 'send') closeUndo(offered);
 }
 
 function putBarAway(): void {

@@ -36,6 +36,7 @@ async function runBulk(each: ForEach, { leaves = false } = {}): Promise<void> {
     async each(...conversation) {
       const answer = await each(...conversation);
       if (answer instanceof Object && 'server' in answer && answer.server === false) isHereOnly = true;
+      return answer;
     },
   });
   const where = isHereOnly ? ' here — your mail server did not take it' : '';

@@ -1,13 +1,18 @@
 import { wentWrong } from '../../kit/failure.ts';
+import { fetchMoved } from '../fetching/get-mail.ts';
 import { paintBulk, type Run, runs } from '../list/bulk-bar.ts';
 import { clearings, repaintPicked } from '../list/picks.ts';
 import { beingMoved, paintBeingMoved } from '../list/row-marks.ts';
 import { conversationKey, unpickKey } from '../row-keys.ts';
 import { picked, unified } from '../state.ts';
-import { undoIsPast } from '../undo.ts';
+import { undoable, undoIsPast } from '../undo.ts';
 
 /** `pressedAt` goes to the server's deeds: see `ActionOperations`. */
 export type ForEach = (account: number, threadId: string, pressedAt: number) => Promise<unknown>;
+
+/** Whether a deed put mail into another folder of the server, where it is found only after a fetch. */
+export const hasMoved = (answer: unknown): boolean =>
+  answer instanceof Object && 'moved' in answer && Number(answer.moved) > 0;
 
 interface Deed {
   /** The headline when it is refused. */
@@ -27,6 +32,7 @@ export async function forEachConversation(
 ): Promise<{ done: number; refused: number }> {
   const pressedAt = Date.now();
   const clearingsBefore = clearings;
+  const offered = undoable;
   // Read before the first wait: what a key means depends on the view it was picked in.
   const conversations = keys.map((key) => {
     const { account, threadId } = unpickKey(key);
@@ -43,14 +49,15 @@ export async function forEachConversation(
   repaintPicked();
 
   const refusing = new Set<number>();
+  const movedIn = new Set<number>();
   const refused: string[] = [];
   let done = 0;
   for (const { key, account, threadId, row } of conversations) {
     if (run.left === 0) break;
     try {
       if (!refusing.has(account)) {
-        await each(account, threadId, pressedAt);
-        if (done === 0) undoIsPast();
+        if (hasMoved(await each(account, threadId, pressedAt))) movedIn.add(account);
+        if (done === 0) undoIsPast(offered);
         done += 1;
       }
     } catch (failure) {
@@ -64,6 +71,7 @@ export async function forEachConversation(
   }
 
   runs.delete(run);
+  if (movedIn.size > 0) void fetchMoved([...movedIn]);
   for (const { row } of conversations) if (row !== null) beingMoved.delete(row);
   if (clearings === clearingsBefore) for (const key of refused) picked.add(key);
   paintBeingMoved();

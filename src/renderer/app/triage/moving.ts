@@ -4,12 +4,11 @@ import { $, make } from '../../kit/elements.ts';
 import { wentWrong } from '../../kit/failure.ts';
 import { folderLabel, folderPath, foldersToFileInto } from '../../kit/folder-names.ts';
 import { said } from '../../kit/notices.ts';
-import { fetchMoved } from '../fetching/get-mail.ts';
 import { refreshList } from '../list/refresh.ts';
 import { mailboxOnScreen } from '../on-screen.ts';
 import { acctOf, unpickKey } from '../row-keys.ts';
 import { accountId, picked, type Row } from '../state.ts';
-import { forEachConversation, outcomeOf } from './each-conversation.ts';
+import { forEachConversation, hasMoved, outcomeOf } from './each-conversation.ts';
 import { leavingPlan, watchReader } from './leaving.ts';
 import { fileAway, sayMoved } from './triage.ts';
 
@@ -25,18 +24,14 @@ let movePicker: MovePicker | null = null;
 export async function openMove(row: Row): Promise<void> {
   // Noted while the keyboard is still on the row.
   const plan = leavingPlan(row);
-  const account = acctOf(row);
-  const others = await foldersToPick(account, ({ name }) => name !== row.folder);
+  const others = await foldersToPick(acctOf(row), ({ name }) => name !== row.folder);
   if (others?.length === 0) return said('There is nowhere else to move this yet.');
   const move = (folder: string): Promise<void> =>
     fileAway(row, {
       plan,
       ask: (mailbox, threadId) => vtr.moveThread(mailbox, threadId, folder),
       failed: `Could not move that to ${folderLabel(folder)}.`,
-      tell: ({ moved }) => {
-        sayMoved(moved, `Moved to ${folderLabel(folder)}.`);
-        if (moved > 0) void fetchMoved([account]);
-      },
+      tell: ({ moved }) => sayMoved(moved, `Moved to ${folderLabel(folder)}.`),
     });
   if (others) openPicker(others, others.length === 1 ? 'One other folder.' : `${others.length} other folders.`, move);
 }
@@ -95,22 +90,19 @@ export async function dropOnFolder(keys: string[], folder: string): Promise<void
 async function moveConversations(keys: string[], folder: string): Promise<void> {
   const label = folderLabel(folder);
   const closeReaderIfGone = watchReader();
-  const touched = new Set<number>();
   let moved = 0;
   const { done, refused } = await forEachConversation(keys, {
     failed: `Could not move that to ${label}.`,
     leaves: true,
     async each(account, threadId, pressedAt) {
       const answer = await call(vtr.moveThread(account, threadId, folder, pressedAt));
-      if (answer.moved === 0) return;
-      moved += 1;
-      touched.add(account);
+      if (hasMoved(answer)) moved += 1;
+      return answer;
     },
   });
   if (done > 0 || refused > 1) sayMoved(moved + refused, outcomeOf({ done: moved, refused }, `moved to ${label}`));
   await refreshList().catch(() => {});
   closeReaderIfGone();
-  if (moved > 0) void fetchMoved([...touched]);
 }
 
 $('move-cancel').addEventListener('click', closeMove);

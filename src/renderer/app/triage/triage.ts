@@ -12,7 +12,8 @@ import { mailboxOnScreen } from '../on-screen.ts';
 import { openRow } from '../open-conversation.ts';
 import { acctOf, conversationKey, rowKeyOf } from '../row-keys.ts';
 import { folderKinds, items, type Row } from '../state.ts';
-import { closeUndo, offerUndo, type Undoable, undoIsPast } from '../undo.ts';
+import { closeUndo, offerUndo, type Undoable, undoable, undoIsPast } from '../undo.ts';
+import { hasMoved } from './each-conversation.ts';
 import { afterLeaving, type LeavingPlan, leavingPlan } from './leaving.ts';
 
 const redrawn = (): Promise<void> => refreshList().catch(() => {});
@@ -37,14 +38,16 @@ export async function fileAway<Answer>(
   if (!row.threadId || key === null || beingMoved.has(key)) return;
   const here = mailboxOnScreen();
   const account = acctOf(row);
+  const offered = undoable;
   beingMoved.add(key);
   paintBeingMoved();
   let isDone = false;
   try {
     const answer = await call(ask(account, row.threadId));
     isDone = true;
+    if (hasMoved(answer)) void fetchMoved([account]);
     if (mailboxOnScreen() === here) {
-      undoIsPast();
+      undoIsPast(offered);
       tell(answer, account);
     }
   } catch (failure) {
@@ -73,23 +76,23 @@ export function markDone(row: Conversation): Promise<void> {
 }
 
 /** Takes back what the undo bar offers; the reader stays where it is. */
-async function undoDeed(what: string, work: () => Promise<unknown>): Promise<void> {
+async function undoDeed(offered: Undoable, failed: string, work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
-    closeUndo();
+    closeUndo(offered);
   } catch (failure) {
-    wentWrong(what, failure);
+    wentWrong(failed, failure);
   }
   await redrawn();
 }
 
-export const undoDone = ({ accountId, threads }: Extract<Undoable, { kind: 'done' }>): Promise<void> =>
-  undoDeed('Could not put that back.', async () => {
-    for (const threadId of [threads].flat()) await call(vtr.setDone(accountId, threadId, false));
+export const undoDone = (done: Extract<Undoable, { kind: 'done' }>): Promise<void> =>
+  undoDeed(done, 'Could not put that back.', async () => {
+    for (const threadId of [done.threads].flat()) await call(vtr.setDone(done.accountId, threadId, false));
   });
 
-export const undoSnooze = ({ accountId, threadId }: Extract<Undoable, { kind: 'later' }>): Promise<void> =>
-  undoDeed('Could not bring that back.', () => call(vtr.snooze(accountId, threadId, null)));
+export const undoSnooze = (later: Extract<Undoable, { kind: 'later' }>): Promise<void> =>
+  undoDeed(later, 'Could not bring that back.', () => call(vtr.snooze(later.accountId, later.threadId, null)));
 
 export const snoozeThread = (row: Conversation, until: number): Promise<void> =>
   fileAway(row, {
@@ -111,11 +114,8 @@ export const notJunk = (row: Conversation): Promise<void> =>
   fileAway(row, {
     ask: vtr.notJunk,
     failed: 'Could not move that back to your inbox.',
-    tell: ({ moved, sender }, account) => {
-      const stays = sender ? ` Mail from ${sender} stays there now.` : '';
-      sayMoved(moved, `Back in your inbox.${stays}`);
-      if (moved > 0) void fetchMoved([account]);
-    },
+    tell: ({ moved, sender }) =>
+      sayMoved(moved, sender ? `Back in your inbox. Mail from ${sender} stays there now.` : 'Back in your inbox.'),
   });
 
 const JUNK_NAME = /(?:^|[/.])(?:junk|spam|junk e-?mail|junk mail|bulk mail)$/i;
@@ -148,9 +148,10 @@ export function targetThread(): Row | null {
 /** A conversation of Recently done comes back into its court. */
 export async function putBack(button: HTMLButtonElement, accountId: number, threadId: string): Promise<void> {
   button.disabled = true;
+  const offered = undoable;
   try {
     await call(vtr.setDone(accountId, threadId, false));
-    undoIsPast();
+    undoIsPast(offered);
     await refreshList();
   } catch (failure) {
     button.disabled = false;
