@@ -4,6 +4,7 @@ import { $, onPress } from '../../kit/elements.ts';
 import { said } from '../../kit/notices.ts';
 import { displayName, justTheAddress } from '../../kit/words.ts';
 import { openComposer } from '../composer/composer.ts';
+import { mailboxesOnScreen } from '../list/every-mailbox.ts';
 import { refreshList } from '../list/refresh.ts';
 import { openRow } from '../open-conversation.ts';
 import { afterLeaving, leavingPlan } from '../triage/leaving.ts';
@@ -81,7 +82,9 @@ async function clearOutSender({ accountId, from }: ReadMessage): Promise<void> {
   const plan = open ? leavingPlan(open) : null;
   const { threadIds } = await call(vtr.doneFromSender(accountId, address)).catch(() => ({ threadIds: [] }));
   if (threadIds.length === 0) return;
-  offerUndo(`${threadIds.length} from ${address} marked Done`, { kind: 'done', accountId, threads: threadIds });
+  if (mailboxesOnScreen().includes(accountId)) {
+    offerUndo(`${threadIds.length} from ${address} marked Done`, { kind: 'done', accountId, threads: threadIds });
+  }
   await refreshList();
   if (plan) await afterLeaving(plan);
 }
@@ -91,7 +94,9 @@ onPress($('leave-go'), async () => {
   // Forgotten before the first request, so that a second press sends nothing.
   const chosen = closeLeave();
   if (!chosen) return;
+  // By the time this one answers, the card can be open for another sender.
+  const clears = $('leave-clear', HTMLInputElement).checked;
   const saying = await chosen.go();
-  if ($('leave-clear', HTMLInputElement).checked) await clearOutSender(chosen.message).catch(() => {});
+  if (clears) await clearOutSender(chosen.message).catch(() => {});
   if (saying) said(saying);
 });
