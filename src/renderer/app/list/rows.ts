@@ -65,7 +65,7 @@ function faceOf(row: Row, searching: boolean): RowFace {
     preview: row.preview ?? '',
     mailbox: unified() ? { id: acctOf(row), tag: mailboxTag(acctOf(row)) } : null,
     messages: row.messages ?? 1,
-    back: row.snoozedUntil ? shortTime(row.snoozedUntil) : '',
+    back: (row.snoozedUntil ?? 0) > Date.now() ? shortTime(row.snoozedUntil) : '',
     gone: row.gone === true,
   };
 }
