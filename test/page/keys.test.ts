@@ -92,7 +92,10 @@ test('the keyboard stays where the person works when what it was on goes away', 
     live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.focus(), selector);
   const lands = (selector: string) => live.until((_page, wanted) => document.activeElement?.matches(wanted), selector);
 
+  await live.press('Control+E');
+  await lands('#q');
   await live.press('Down');
+  await lands('#list .msg[data-index="0"]');
   await live.press('Down');
   const rows = await live.run(({ items }) => items.length);
   await live.press('e');

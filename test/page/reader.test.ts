@@ -230,6 +230,19 @@ test('an invitation is answered from its card, and a window of its own finds wha
       shell.BrowserWindow.getAllWindows().some((window) => window.getTitle() === 'Invitation: Spring planning'),
     ),
   );
+  const there = (code: string) =>
+    live.program.run(({ frame }, text) => [...frame.messageWindows][0]?.webContents.executeJavaScript(text), code);
+  await until(() => there("document.querySelector('#reader [data-action=reply]') !== null"), 'the message');
+  for (const [key, card] of [
+    ['/', 'keys-card'],
+    ['r', 'composer'],
+  ]) {
+    await there(
+      `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true, bubbles: true }))`,
+    );
+    await until(() => there(`!document.getElementById('${card}').hidden`), `Ctrl+${key}, which no menu carries`);
+    await there('closeTopCard()');
+  }
 });
 
 test('a letter of one endless line in two directions opens at once, and is copied as it was written', async () => {

@@ -12,7 +12,7 @@ import { toggleReader } from '../layout/reading-pane.ts';
 import { currentSubject } from '../open-conversation.ts';
 import { printConversation } from '../printing.ts';
 import { acctOf } from '../row-keys.ts';
-import { COURTS, type Court, type Row } from '../state.ts';
+import { COURTS, type Court, isSoloWindow, type Row } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { markThread } from '../triage/reading-marks.ts';
@@ -20,7 +20,7 @@ import { toggleStar } from '../triage/stars.ts';
 import { markDone, snoozeThread, targetThread } from '../triage/triage.ts';
 import { typingBegins } from '../typing-on.ts';
 import { comeToMail, openRef, switchView } from '../views.ts';
-import { openKeySheet } from './key-sheet.ts';
+import { commandAlone, openKeySheet } from './key-sheet.ts';
 import { stepMessage } from './list-steps.ts';
 import { findInMail } from './page-keys.ts';
 import { stepPane } from './panes.ts';
@@ -99,6 +99,22 @@ function runCommand(command: string): unknown {
   if (tidy) return actOn(isMailShown() ? targetThread() : null, tidy);
   if (answer) return answerOpen(answer);
 }
+
+/** A one-message window has no menu to carry these. */
+function soloKey(event: KeyboardEvent): void {
+  if (!isSoloWindow() || event.defaultPrevented || event.altKey || !(event.ctrlKey || event.metaKey)) return;
+  const key = event.key.toUpperCase();
+  // Where a sign stands on the keyboard decides whether it needs Shift.
+  const pressed = event.shiftKey && /^[A-Z]$/.test(key) ? `Ctrl+Shift+${key}` : `Ctrl+${key}`;
+  const command = commandAlone(pressed);
+  if (command) void attempt(() => runCommand(`key:${command}`));
+  else if (pressed === 'Ctrl+P') void attempt(() => runCommand('print'));
+  else if (pressed === 'Ctrl+W') window.close();
+  else return;
+  event.preventDefault();
+}
+
+document.addEventListener('keydown', soloKey);
 
 export function listenForMenuCommands(): void {
   vtr.onMenuCommand((command) => attempt(() => runCommand(command)));

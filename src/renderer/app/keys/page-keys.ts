@@ -3,9 +3,7 @@ import { $ } from '../../kit/elements.ts';
 import { laterToday } from '../../kit/times.ts';
 import { sendDraft } from '../composer/sending.ts';
 import { syncNow } from '../fetching/get-mail.ts';
-import { currentSubject } from '../open-conversation.ts';
-import { printConversation } from '../printing.ts';
-import { accountId, isSoloWindow, type Row, soloThread } from '../state.ts';
+import { isSoloWindow, type Row } from '../state.ts';
 import { armDelete } from '../triage/deleting.ts';
 import { openMove } from '../triage/moving.ts';
 import { toggleStar } from '../triage/stars.ts';
@@ -53,7 +51,7 @@ function pageKey(event: KeyboardEvent): void {
     void syncNow();
   } else if (key === 'Escape') {
     void closeTopCard();
-  } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey) {
+  } else if ((key === 'ArrowDown' || key === 'ArrowUp') && !command && !altKey && !event.defaultPrevented) {
     // The row that holds the keyboard, whatever the key was sent to.
     const by = key === 'ArrowDown' ? 1 : -1;
     if (!writesHere(at) && (stepFocus(by) || stepRail(by))) event.preventDefault();
@@ -102,14 +100,4 @@ function triageKey(event: KeyboardEvent): void {
   if (!event.repeat) void act(row);
 }
 
-/** A one-message window has no menu to carry these. */
-function soloKey(event: KeyboardEvent): void {
-  if (!isSoloWindow() || event.defaultPrevented || !(event.ctrlKey || event.metaKey)) return;
-  const key = event.key.toLowerCase();
-  if (key !== 'p' && key !== 'w') return;
-  event.preventDefault();
-  if (key === 'w') window.close();
-  else if (soloThread !== null) void printConversation(accountId ?? 0, soloThread, currentSubject());
-}
-
-for (const handle of [pageKey, triageKey, soloKey]) document.addEventListener('keydown', handle);
+for (const handle of [pageKey, triageKey]) document.addEventListener('keydown', handle);
