@@ -146,10 +146,15 @@ test('a new password goes to the mailbox it was typed for, though another one is
   await live.run(({ switchAccount }) => switchAccount(1));
   await live.getMail();
   assert.equal(await alert(), '2 mailboxes are not fetching mail');
-  await live.run(({ $ }) => {
-    ($('mailbox-alert-pass') as HTMLInputElement).value = 'new';
-    $('mailbox-alert-save').click();
-  });
+  await live.run(({ $ }) => $('mailbox-alert-pass').focus());
+  // The second takes the place of the first, which is refused.
+  for (const password of ['misspelt', 'new']) {
+    await live.until(({ $ }) => !$('mailbox-alert-save', HTMLButtonElement).disabled);
+    await live.run(({ $ }, typed) => {
+      document.execCommand('insertText', false, typed);
+      $('mailbox-alert-save').click();
+    }, password);
+  }
   await live.until(({ $ }, left) => $('mailbox-alert-text').textContent === left, `${ANN} is not fetching mail`);
   assert.deepEqual([...new Set(given)], [second]);
 });

@@ -12,7 +12,8 @@ import { signInAgain, stopSigningIn } from './provider-sign-in.ts';
 
 async function savePassword(): Promise<void> {
   const id = passwordFor;
-  const password = $('mailbox-alert-pass', HTMLInputElement).value;
+  const box = $('mailbox-alert-pass', HTMLInputElement);
+  const password = box.value;
   const line = $('mailbox-alert-said');
   const save = $('mailbox-alert-save', HTMLButtonElement);
   if (id === null || save.disabled) return;
@@ -30,6 +31,9 @@ async function savePassword(): Promise<void> {
   } catch (failure) {
     if (passwordFor !== id) return;
     sayShort(line, messageOf(failure));
+    // The next one typed takes its place, unless the person is typing somewhere else by now.
+    const typedInto = document.querySelector(':read-write:focus');
+    if (typedInto === null || typedInto === box) box.select();
     // In a low window the notices scroll.
     line.scrollIntoView({ block: 'nearest' });
   } finally {
