@@ -5,6 +5,7 @@ import './kit/focus.ts';
 import './app/composer/discard.ts';
 import './app/composer/suggestions.ts';
 import './app/list/search-people.ts';
+import './app/new-day.ts';
 import './app/pointer/rail-events.ts';
 import './app/pointer/row-events.ts';
 import './app/pointer/undo-button.ts';

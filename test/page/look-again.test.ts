@@ -107,6 +107,16 @@ test('the status line and the open message follow what is true of them, whoever 
   );
   await live.until(() => document.querySelector('#reader [data-action="star"]')?.textContent === 'Starred');
 
+  const hourShown = () => live.run(() => document.querySelector('.msg-when')?.textContent);
+  const hour = await hourShown();
+  await live.program.run(({ frame }) =>
+    frame.mainWindow?.webContents.debugger
+      .sendCommand('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Kolkata' })
+      .then(() => {}),
+  );
+  await live.run(({ refreshList }) => refreshList());
+  assert.notEqual(await hourShown(), hour, 'the person has travelled');
+
   live.imap.when(/^SELECT|^EXAMINE/, { delayMs: 700 });
   await live.click('#btn-sync');
   await live.run(({ switchAccount }) => switchAccount(2));

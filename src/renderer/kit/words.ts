@@ -41,18 +41,21 @@ export function hueFor(text: string): number {
   return hue;
 }
 
-// Made once: a list shows hundreds of times, and making one of these takes longer than the rest of a row.
-const hourFormat = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' });
-const yearFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: '2-digit' });
+// Made once: a list shows hundreds of times, and making one of these takes longer than the rest of a row. Each would keep
+// the zone that it was made in, so they are given what the person's clock showed, as if that were UTC.
+const timeZone = 'UTC';
+const hourFormat = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', timeZone });
+const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', timeZone });
+const yearFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: '2-digit', timeZone });
 
 /** A time as a person would say it: the hour today, the day this year. */
 export function shortTime(at: number | null | undefined): string {
   if (!at) return '';
   const moment = new Date(at);
   const now = new Date();
-  if (moment.toDateString() === now.toDateString()) return hourFormat.format(moment);
-  return (moment.getFullYear() === now.getFullYear() ? dayFormat : yearFormat).format(moment);
+  const shown = at - moment.getTimezoneOffset() * 60_000;
+  if (moment.toDateString() === now.toDateString()) return hourFormat.format(shown);
+  return (moment.getFullYear() === now.getFullYear() ? dayFormat : yearFormat).format(shown);
 }
 
 export const fmtDate = (at: number | null | undefined): string =>
