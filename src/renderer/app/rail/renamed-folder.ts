@@ -21,8 +21,8 @@ export async function followRenamedFolder(): Promise<boolean> {
   const held = (await call(vtr.folders(mailbox))).map((each) => each.name);
   const fresh = held.filter((each) => !beside.includes(each));
   if (held.includes(name) || fresh.length === 0) return false;
-  // All its mail can have been moved into a folder that was empty: then it is still there.
-  if ((await call(vtr.serverFolders(mailbox))).some((each) => each.name === name)) return false;
+  // All its mail can have been moved into a folder that was empty: then it is still there. The list waits for this: no server is asked.
+  if ((await call(vtr.foldersToFileInto(mailbox))).some((each) => each.name === name)) return false;
   const conversations = await Promise.all(known.threads.map((thread) => call(vtr.conversation(mailbox, thread))));
   const now = new Set(conversations.flat().map((message) => message.folder));
   const [renamed, ...others] = fresh.filter((each) => now.has(each));
