@@ -232,7 +232,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   /** The engine's windows cannot leave the taskbar. */
   setSkipTaskbar(_skip: boolean): void {}
   setOverlayIcon(icon: Electron.NativeImage | null, description: string): void {
-    recordForChecks({ kind: 'overlay', icon, description });
+    if (isHeadless()) recordForChecks({ kind: 'overlay', icon, description });
   }
 
   /** Asks the listeners first; a refused close changes nothing. */
