@@ -15,6 +15,11 @@ const STILL_CLOCK = `
 
 test('the welcome leads to the form, and is shown once', async () => {
   await using live = await LivePage.open();
+  // Here the engine fetches no dictionary.
+  assert.match(
+    await live.run(({ $ }) => $('welcome').textContent),
+    /each time it starts, an update check — and Settings/,
+  );
   await live.run(({ $ }) => $('hello-go').click());
   const shown = () =>
     live.run(({ $ }) => [...['welcome', 'setup', 'mail'].filter((id) => !$(id).hidden), document.activeElement?.id]);

@@ -63,6 +63,8 @@ export async function start(): Promise<void> {
 async function showVersion(): Promise<void> {
   const { version, shellVersion, platform } = await vtr.about();
   const shell = shellVersion && `Electron ${shellVersion}`;
+  // Only Electron's engine fetches one.
+  if (!shellVersion) $('hello-dictionary').remove();
   $('build-line').textContent = [`v${version}`, shell, platform].filter(Boolean).join(' · ');
 }
 
