@@ -5,7 +5,7 @@ import { refreshList } from '../list/refresh.ts';
 import { clearReader } from '../open-conversation.ts';
 import { refreshFolders } from '../rail/folders.ts';
 import { acctOf, rowKeyOf } from '../row-keys.ts';
-import { openId, type Row } from '../state.ts';
+import { isSoloWindow, openId, type Row } from '../state.ts';
 
 const redraw = (): Promise<unknown> => Promise.all([refreshList(), refreshFolders()]).catch(() => {});
 
@@ -18,8 +18,9 @@ export async function markThread(row: Row, read: boolean): Promise<void> {
   if (!read && rowKeyOf(row) === openId) clearReader();
   // It is changed on this computer by now: only the server takes its time.
   await redraw();
-  if (read) said('Marked as read.');
   const word = read ? 'read' : 'unread';
+  // The list shows what is unread, and a window of one conversation has none.
+  if (read || isSoloWindow()) said(`Marked as ${word}.`);
   try {
     const { server } = await told;
     if (server === false) said(`Marked as ${word} here — your mail server did not take it.`);
