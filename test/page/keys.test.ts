@@ -92,8 +92,17 @@ test('the keyboard stays where the person works when what it was on goes away', 
     live.run((_page, wanted) => document.querySelector<HTMLElement>(wanted)?.focus(), selector);
   const lands = (selector: string) => live.until((_page, wanted) => document.activeElement?.matches(wanted), selector);
 
+  // A slow server takes the keyboard from nobody who has gone on.
+  live.imap.when(/^UID STORE/, { delayMs: 500 });
+  await live.click('#list .msg-pick');
+  await focus('[data-bulk="star"]');
+  await live.press('Enter');
   await live.press('Control+E');
   await lands('#q');
+  await live.until(({ $ }) => $('bulk').hidden);
+  for (let times = 0; times < 2; times += 1) await live.run(({ refreshList }) => refreshList());
+  await lands('#q');
+  live.imap.recover();
   await live.press('Down');
   await lands('#list .msg[data-index="0"]');
   await live.press('Down');

@@ -70,12 +70,13 @@ async function showCourt(mailbox: number): Promise<void> {
   neighbours.calendar?.showView('mail').catch(() => {});
   // It may have been removed since.
   if (!accounts.some(({ id }) => id === mailbox)) return;
-  if (mailbox !== accountId && !unified()) await switchAccount(mailbox);
+  // Not waited for: what is pressed while it is read would be overruled.
+  const taken = mailbox !== accountId && !unified() ? switchAccount(mailbox) : null;
   setView({ state: 'yours', folder: null, localView: null });
   emptySearch();
   clearPicked();
   paintRail();
-  await refreshList().catch(() => {});
+  await Promise.allSettled([taken, refreshList()]);
 }
 
 /** A reminder was clicked. The calendar comes first, or the meeting would open over the inbox. */

@@ -47,8 +47,10 @@ const isMailShown = (): boolean => !$('mail').hidden;
 
 async function goToCourt(court: Court): Promise<void> {
   await comeToMail();
+  const at = document.activeElement;
   await switchView(court);
-  focusHome();
+  // Meanwhile the person can have gone on to write.
+  if ([at, document.body].includes(document.activeElement)) focusHome();
 }
 
 /** What tidies the focused row, else the open conversation. */

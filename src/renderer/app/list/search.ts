@@ -141,7 +141,11 @@ listHead?.addEventListener('keydown', (event) => {
   else {
     // The words of the search can go on after the key.
     typingBegins();
-    searchNow().then(focusHome, () => {});
+    searchNow().then(
+      // Meanwhile the person can have gone on to write.
+      () => document.activeElement === queryBox && focusHome(),
+      () => {},
+    );
   }
 });
 listHead?.addEventListener('focusin', paintSearchButtons);

@@ -160,7 +160,9 @@ function foldedBar(folded: ReadMessage[]): HTMLElement {
     const rest = folded.slice(0, -MOST_UNFOLDED);
     bar.replaceWith(...(rest.length > 0 ? [foldedBar(rest)] : []), ...blocks);
     const [first] = blocks;
-    if (!first || !hadFocus) return;
+    // Meanwhile the person can have gone on elsewhere.
+    const at = document.activeElement;
+    if (!first || !hadFocus || !(at === document.body || $('reader').contains(at))) return;
     first.tabIndex = -1;
     first.focus({ preventScroll: true });
   });

@@ -6,9 +6,8 @@ import { counted } from '../../kit/words.ts';
 import { bulkDeleteArmed, deletedForGood, runs, whatWouldBeDeleted } from '../list/bulk-bar.ts';
 import { clearPicked, repaintPicked } from '../list/picks.ts';
 import { refreshList } from '../list/refresh.ts';
-import { mailRows } from '../list/row-marks.ts';
 import { pickKeyOf, unpickKey } from '../row-keys.ts';
-import { items, openIndex, picked } from '../state.ts';
+import { items, picked } from '../state.ts';
 import { type ForEach, forEachConversation, outcomeOf } from './each-conversation.ts';
 import { watchReader } from './leaving.ts';
 import { openMoveOfPicked } from './moving.ts';
@@ -77,12 +76,9 @@ function pressBulk(name: string): unknown {
   }
 }
 
-$('bulk').addEventListener('click', async ({ target, detail }) => {
+$('bulk').addEventListener('click', ({ target, detail }) => {
   // As with every button that may ask first.
   if (detail > 1) return;
   const button = target instanceof Element ? target.closest<HTMLElement>('[data-bulk]') : null;
-  if (!button?.dataset.bulk) return;
-  await pressBulk(button.dataset.bulk);
-  // Pressed with the keyboard, the button has taken it along.
-  if (detail === 0 && $('bulk').hidden) mailRows()[Math.max(openIndex, 0)]?.focus();
+  if (button?.dataset.bulk) void pressBulk(button.dataset.bulk);
 });
