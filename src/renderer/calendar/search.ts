@@ -1,7 +1,7 @@
 import type { EventSearchResult, FoundEvent } from '../../bridge/operations/calendar.ts';
 import { call } from '../kit/call.ts';
 import { $, emptyOnEscape, emptyPane, make } from '../kit/elements.ts';
-import { dayKeyOf } from './dates.ts';
+import { dayKeyOf, labelOf } from './dates.ts';
 import { goTo } from './open.ts';
 import { paint, showGrid } from './paint.ts';
 
@@ -10,7 +10,8 @@ const SEARCH_PAUSE_MS = 200;
 let calSearchTimer: ReturnType<typeof setTimeout> | undefined;
 
 const calendarQuery = $('cal-q', HTMLInputElement);
-const foundDate = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short', year: 'numeric' });
+const DATE = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;
+const foundDate = new Intl.DateTimeFormat(undefined, DATE);
 
 /** Results stand in the grid's place. */
 async function paintCalendarSearch(): Promise<void> {
@@ -37,7 +38,7 @@ function foundRow(event: FoundEvent): HTMLButtonElement {
     'button',
     'cal-hit',
     make('span', 'cal-hit-what', summary || '(no title)'),
-    make('span', 'cal-hit-when', first_at === null ? starts_wall : foundDate.format(first_at)),
+    make('span', 'cal-hit-when', first_at === null ? starts_wall : foundDate.format(labelOf(dayKeyOf(first_at)))),
     make('span', 'cal-hit-where', [location, calendar].filter(Boolean).join(' · ')),
   );
   row.type = 'button';
