@@ -50,7 +50,12 @@ export async function findGone(
   await client.openFolder('INBOX');
 
   const gone: GoneFolders = { folders, renamed: [], lost: [] };
-  const fresh = [...names].filter((name) => expected.known?.has(name) === false && !chosen.includes(name));
+  const thrownAway = listed.filter(({ use, delimiter }) => use === 'trash' && delimiter !== '');
+  // Many programs delete a folder by putting it into Trash: nothing more is to be filed there.
+  const isInTrash = (name: string) => thrownAway.some((trash) => name.startsWith(trash.name + trash.delimiter));
+  const fresh = [...names].filter(
+    (name) => expected.known?.has(name) === false && !chosen.includes(name) && !isInTrash(name),
+  );
   for (const from of folders) {
     const [to, ...others] = await holdingMailOf(store, client, { accountId, folder: from }, fresh);
     if (to !== undefined && others.length === 0) gone.renamed.push({ from, to });

@@ -173,6 +173,15 @@ test('a folder that another program renamed goes on being fetched, and no other 
       ['Clients'],
     ],
     [
+      'deleted into Trash',
+      (imap) => {
+        imap.addFolder('Trash', { specialUse: '\\Trash' });
+        imap.folder('Clients').path = 'Trash/Clients';
+      },
+      ['INBOX', 'Clients'],
+      ['Clients'],
+    ],
+    [
       'deleted, with one message of it in a new folder of the same numbering',
       (imap) => {
         const { uidvalidity } = imap.folder('Clients');
