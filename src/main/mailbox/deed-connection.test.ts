@@ -94,12 +94,14 @@ test('marks that wait for a silent server hold up no move for long', async (t) =
   assert.equal(signIns(), 2);
 });
 
-test('what is done with a message that was moved twice meanwhile finds it', async (t) => {
+test('what is done with a message that was moved several times meanwhile finds it', async (t) => {
   const { mailbox, imap, threads } = await setUp(t, 1);
   const [thread = ''] = threads;
-  for (const name of ['A', 'B']) imap.addFolder(name);
-  const moves = ['A', 'B'].map((folder) => mailbox.moveThread(1, thread, folder));
+  for (const name of ['All', 'B']) imap.addFolder(name);
+  // A message has one number there for good, whatever other folders it is in.
+  Object.defineProperty(imap.folder('All'), 'uidnext', { get: () => 1, set() {} });
+  const moves = ['All', 'B', 'All'].map((folder) => mailbox.moveThread(1, thread, folder));
   assert.ok((await mailbox.setStarred(1, thread)).server);
   await Promise.all(moves);
-  assert.deepEqual([...(imap.folder('B').messages[0]?.flags ?? [])], ['\\Flagged']);
+  assert.deepEqual([...(imap.folder('All').messages[0]?.flags ?? [])], ['\\Flagged']);
 });

@@ -72,6 +72,8 @@ class Deeds {
 
   noteMoved(from: MessageRef, to: MessageRef): void {
     this.#moved.set(placeOf(from), to);
+    // Where a folder shows all mail, a message comes back to it under its old number.
+    this.#moved.delete(placeOf(to));
   }
 
   /** Null for a message that no deed has moved since the one under way was asked for. */
