@@ -142,6 +142,24 @@ test('a message that a rule files is forwarded, also when somebody looks for new
   deliver('bob@example.net');
   await pass();
   assert.equal(sent.length, 2);
+
+  // It comes and is filed while a pass is at work on earlier mail.
+  let filing: Promise<unknown> | undefined;
+  const { send } = mailbox;
+  t.mock.method(mailbox, 'send', async (...asked: Parameters<typeof send>) => {
+    if (!filing) {
+      deliver('ann@example.net', ['Message-ID: <filed@x>']);
+      deliver('carl@example.net');
+      await mailbox.sync(1);
+      filing = mailbox.moveThread(1, '<filed@x>', 'Filed');
+    }
+    return send(...asked);
+  });
+  deliver('dora@example.net');
+  await pass();
+  await filing;
+  await pass();
+  assert.equal(sent.length, 5);
 });
 
 test('days away begin and end by the calendar, both included', async (t) => {

@@ -48,11 +48,16 @@ export function autoSend(
   accountId: number,
   { now = Date.now() }: { now?: number },
 ): Promise<AutoPass> {
-  return mailbox.autoSends.run(accountId, () => lookAtNewMail(mailbox, accountId, now));
+  return mailbox.autoSends.run(accountId, async () => {
+    const pass: AutoPass = { replies: 0, forwards: 0, skipped: [] };
+    // Until there is none: whoever asks meanwhile counts on what has come by then.
+    while (await lookAtNewMail(mailbox, accountId, now, pass));
+    return pass;
+  });
 }
 
-async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): Promise<AutoPass> {
-  const pass: AutoPass = { replies: 0, forwards: 0, skipped: [] };
+/** Answers whether there may be more. */
+async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number, pass: AutoPass): Promise<boolean> {
   const settings = settingsAt(mailbox, accountId, now);
   const seen = Number(accountPref(mailbox, accountId, 'autoSeen')) || 0;
   const kinds = KINDS.filter((kind) => settings[kind].enabled);
@@ -60,7 +65,7 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
     // Nothing gathers while both are off: switching one on acts on what arrives afterwards.
     const newest = newestArrival(mailbox, accountId, seen);
     if (newest !== null) setAccountPref(mailbox, accountId, 'autoSeen', String(newest));
-    return pass;
+    return false;
   }
 
   const judge = judgeFor(mailbox, accountId, settings, now);
@@ -93,7 +98,7 @@ async function lookAtNewMail(mailbox: Mailbox, accountId: number, now: number): 
   // Last, so that a pass that stops half-way skips nothing; what it did is in the ledger.
   const last = messages.at(-1);
   if (last) setAccountPref(mailbox, accountId, 'autoSeen', String(last.fetched_at));
-  return pass;
+  return last !== undefined;
 }
 
 /** With the out-of-office off on days that are not days away. */
