@@ -40,6 +40,8 @@ interface Asked {
 class Deeds {
   #last: Promise<unknown> = Promise.resolve();
   #kept: Kept | null = null;
+  /** A sign-in that took longer than its deed could wait. A slow server may still answer it. */
+  #late: Promise<ImapSession> | null = null;
   /** Counts how often every connection so far became useless. */
   #ended = 0;
   /** Since the server last did what it was asked for, the newest first. */
@@ -88,12 +90,14 @@ class Deeds {
     this.#take()
       ?.client.close()
       .catch(() => {});
+    if (this.#late) closeOnceOpen(this.#late);
+    this.#late = null;
   }
 
   async #do<Answer>(work: Work<Answer>): Promise<Answer> {
     const { connect } = this.#mailbox;
     const ended = this.#ended;
-    const client = (await this.#keptFor(connect)) ?? (await this.#open());
+    const client = (await this.#keptFor(connect)) ?? (await this.#open(connect, ended));
     try {
       const answer = await work(client);
       this.#silences = [];
@@ -107,18 +111,29 @@ class Deeds {
     }
   }
 
-  async #open(): Promise<ImapSession> {
-    const opening = openImap(this.#mailbox, this.#accountId);
+  async #open(openedBy: Mailbox['connect'], ended: number): Promise<ImapSession> {
+    const opening = this.#late ?? openImap(this.#mailbox, this.#accountId);
+    this.#late = null;
     try {
       const client = await Promise.race([opening, pause(SIGN_IN_MS, null, { ref: false })]);
       if (client) return client;
-      opening.then((late) => late.close()).catch(() => {});
+      if (ended === this.#ended) void this.#keepLate(opening, openedBy);
+      else closeOnceOpen(opening);
       const silence = { code: 'ETIMEOUT' };
       throw new ImapError(explain(silence, { host: 'Your mail server' }), silence);
     } catch (failure) {
       this.#fellSilent(failure);
       throw failure;
     }
+  }
+
+  /** The next deed waits for the same sign-in, or finds it done. */
+  async #keepLate(opening: Promise<ImapSession>, openedBy: Mailbox['connect']): Promise<void> {
+    this.#late = opening;
+    const client = await opening.catch(() => null);
+    if (this.#late !== opening) return;
+    this.#late = null;
+    if (client) this.#keep(client, openedBy);
   }
 
   #refuseAfterSilence(askedAt: number, patience: number): void {
@@ -153,6 +168,9 @@ class Deeds {
     return null;
   }
 }
+
+const closeOnceOpen = (opening: Promise<ImapSession>): void =>
+  void opening.then((client) => client.close()).catch(() => {});
 
 const placeOf = ({ folder, uidvalidity, uid }: MessageRef): string => [uidvalidity, uid, folder].join('/');
 
