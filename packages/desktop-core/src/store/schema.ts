@@ -501,9 +501,12 @@ const SENT_INVITATIONS = `
 `;
 
 /** What a program sent by itself. Conversations in which the out-of-office has answered are read anew. */
-const AUTOMATIC_MAIL = `
+const SENT_BY_ITSELF = `
   ALTER TABLE messages ADD COLUMN automatic INTEGER NOT NULL DEFAULT 0;
   ALTER TABLE auto_sent ADD COLUMN message_date INTEGER;
+`;
+const AUTOMATIC_MAIL = `
+  ${SENT_BY_ITSELF}
   UPDATE messages SET has_attachment = NULL
   WHERE outbound = 1 AND blob_hash IS NOT NULL AND (account_id, thread_id) IN (
     SELECT account_id, thread_id FROM auto_sent JOIN thread_map USING (account_id, message_id) WHERE kind = 'ooo'
@@ -541,7 +544,7 @@ const MIGRATIONS: Migration[] = [
   FILES_MISSED,
   { whole: SENT_INVITATIONS, ifDamaged: INVITATIONS },
   PUT_OFF_BY_SERVER,
-  AUTOMATIC_MAIL,
+  { whole: AUTOMATIC_MAIL, ifDamaged: SENT_BY_ITSELF },
   MORE_IS_FOUND,
   // More signs of a misreading are known since.
   MISREAD_MAIL,
