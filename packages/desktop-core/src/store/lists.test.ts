@@ -85,6 +85,12 @@ test('new mail brings a Done conversation back; old mail and the copy of the las
   put({ references: '<root@x>', dateUtc: 60_000 });
   assert.deepEqual(store.recentlyDone({ accountId }), []);
   assert.equal(courts().yours, 1);
+
+  const dateUtc = Date.now() + 86_400_000;
+  store.queueSend({ accountId, messageId: '<tomorrow@x>', raw: 'words', to: ANN, sendAt: dateUtc });
+  done('<root@x>');
+  put({ references: '<root@x>', fromAddr: ME, folder: 'Sent', messageId: '<tomorrow@x>', dateUtc });
+  assert.equal(store.recentlyDone({ accountId }).length, 1, 'what was scheduled before');
 });
 
 test('a postponed conversation is hidden until its hour, also from new mail, and is not Done any more', (t) => {

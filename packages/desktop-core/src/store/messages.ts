@@ -321,7 +321,12 @@ function doneBefore(store: Store, accountId: number, content: Content): Ms | nul
     .sql('SELECT MAX(done_at) FROM messages WHERE account_id = ? AND thread_id = ?')
     .pluck()
     .get(accountId, content.thread_id) as Ms | null;
-  return doneAt !== null && content.date_utc <= doneAt ? doneAt : null;
+  if (doneAt === null || content.date_utc <= doneAt) return doneAt;
+  const writtenAt = store
+    .sql('SELECT written_at FROM outbox WHERE account_id = ? AND message_id = ?')
+    .pluck()
+    .get(accountId, content.message_id) as Ms | null | undefined;
+  return writtenAt && writtenAt <= doneAt ? doneAt : null;
 }
 
 function addressLine(value: string | string[] | null | undefined): string | null {

@@ -55,8 +55,8 @@ export function queueSend(store: Store, a: QueueSend): Queued {
   const { lastInsertRowid } = store
     .sql(
       `INSERT INTO outbox
-         (account_id, message_id, subject, to_addrs, thread_id, envelope, invite, send_after, waits_since, raw)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         (account_id, message_id, subject, to_addrs, thread_id, envelope, invite, send_after, waits_since, written_at, raw)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       a.accountId,
@@ -68,6 +68,7 @@ export function queueSend(store: Store, a: QueueSend): Queued {
       a.invite ? JSON.stringify(a.invite) : null,
       sendAfter,
       a.sendAt ? null : now,
+      now,
       typeof a.raw === 'string' ? Buffer.from(a.raw) : a.raw,
     );
   const id = Number(lastInsertRowid);

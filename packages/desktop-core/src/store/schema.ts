@@ -523,6 +523,9 @@ const MORE_IS_FOUND = `
     FROM messages HAVING COUNT(*) > 0;
 `;
 
+/** A message can be dated with a later time: the one at which it is to leave. */
+const WRITTEN_AT = 'ALTER TABLE outbox ADD COLUMN written_at INTEGER';
+
 /** Append only: a migration that has shipped is never edited. */
 const MIGRATIONS: Migration[] = [
   MAIL_TABLES,
@@ -548,6 +551,7 @@ const MIGRATIONS: Migration[] = [
   MORE_IS_FOUND,
   // More signs of a misreading are known since.
   MISREAD_MAIL,
+  WRITTEN_AT,
 ];
 
 /** Every table with an `account_id` but `drafts`, whose rows go first and through a call of their own. */
