@@ -10,8 +10,8 @@ const SEARCH_PAUSE_MS = 200;
 let calSearchTimer: ReturnType<typeof setTimeout> | undefined;
 
 const calendarQuery = $('cal-q', HTMLInputElement);
-const DATE = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;
-const foundDate = new Intl.DateTimeFormat(undefined, DATE);
+const dateFormat = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;
+const foundDate = new Intl.DateTimeFormat(undefined, dateFormat);
 
 /** Results stand in the grid's place. */
 async function paintCalendarSearch(): Promise<void> {
@@ -34,18 +34,19 @@ async function paintCalendarSearch(): Promise<void> {
 
 function foundRow(event: FoundEvent): HTMLButtonElement {
   const { id, summary, first_at, starts_wall, location, calendar } = event;
+  const day = first_at === null ? starts_wall.slice(0, 10) : dayKeyOf(first_at);
   const row = make(
     'button',
     'cal-hit',
     make('span', 'cal-hit-what', summary || '(no title)'),
-    make('span', 'cal-hit-when', first_at === null ? starts_wall : foundDate.format(labelOf(dayKeyOf(first_at)))),
+    make('span', 'cal-hit-when', first_at === null ? starts_wall : foundDate.format(labelOf(day))),
     make('span', 'cal-hit-where', [location, calendar].filter(Boolean).join(' · ')),
   );
   row.type = 'button';
   row.dataset.foundId = String(id);
   row.addEventListener('click', async () => {
     calendarQuery.value = '';
-    goTo(first_at === null ? starts_wall.slice(0, 10) : dayKeyOf(first_at));
+    goTo(day);
     await paintCalendarSearch();
     await paint();
   });
