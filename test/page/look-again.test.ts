@@ -83,7 +83,7 @@ test('what was said of a fetch that failed goes with the next one that works, wh
 
   const isSaid = (words: string) => live.until(({ $ }, wanted) => $('sync-line').textContent.startsWith(wanted), words);
   live.imap.when(/^(?:SELECT|EXAMINE)/, { delayMs: 700 });
-  await live.program.run(({ frame }) => void frame.mailbox?.sync(1, {}));
+  await live.program.run(({ frame }) => void frame.mailbox?.searchServer(1, 'boat'));
   await live.click('#btn-sync');
   await isSaid('This mailbox is already fetching.');
   await isSaid('Up to date');

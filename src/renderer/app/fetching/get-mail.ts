@@ -58,16 +58,17 @@ export function sayProgress({ done, total, fetched }: Pushes['vtr:sync-progress'
 }
 
 async function fetchOne(mailbox: number): Promise<void> {
-  const askedAt = Date.now();
   try {
     const outcome = await fetchInbox(mailbox);
     if (mailboxOnScreen() === mailbox) {
       nothingWrong();
-      if (outcome.skipped) sayUntilFetched(outcome.reason, askedAt);
+      if (outcome.skipped) sayUntilFetched(outcome.reason);
       else paintSyncStatus(outcome);
       await refreshList();
     }
-    void fetchTheRest([mailbox]);
+    // What kept it busy can be less than a fetch, such as a search on the server. The rest holds the inbox as well.
+    const free = outcome.skipped ? fetchWhenFree([mailbox]) : Promise.resolve();
+    void free.then(() => fetchTheRest([mailbox]));
   } catch (failure) {
     if (mailboxOnScreen() !== mailbox) return;
     sayUntilFetched(COULD_NOT);
@@ -158,8 +159,22 @@ async function fetchInbox(mailbox: number, failed = COULD_NOT): Promise<SyncOutc
 /** Every chosen folder, quietly: a shared or broken one must not make the inbox look broken. */
 export const fetchTheRest = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncDeep);
 
-/** Brings back what was moved on the server, which numbers it afresh. */
-export const fetchMoved = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncAfterMove);
+const fetchWhenFree = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncAfterMove);
+
+/** Whoever tidies goes on, and each fetch signs in anew. */
+const GOES_ON_MS = 2000;
+const movedIn = new Set<number>();
+let fetchingMoved: ReturnType<typeof setTimeout> | undefined;
+
+/** Brings back what was moved on the server, which numbers it afresh: all that was moved in a row at once. */
+export function fetchMoved(mailboxes: number[]): void {
+  for (const id of mailboxes) movedIn.add(id);
+  clearTimeout(fetchingMoved);
+  fetchingMoved = setTimeout(() => {
+    void fetchWhenFree([...movedIn]);
+    movedIn.clear();
+  }, GOES_ON_MS);
+}
 
 async function fetchQuietly(mailboxes: number[], fetch: (mailbox: number) => Promise<unknown>): Promise<void> {
   for (const id of mailboxes) await fetch(id).catch(() => {});

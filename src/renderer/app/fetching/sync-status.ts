@@ -27,8 +27,8 @@ export function sayOfFetch(words: string): void {
 let untilFetched = { words: $('sync-line').textContent, since: 0 };
 
 /** For what the next fetch that works makes untrue, whoever asks for it. */
-export function sayUntilFetched(words: string, since = Date.now()): void {
-  untilFetched = { words, since };
+export function sayUntilFetched(words: string): void {
+  untilFetched = { words, since: Date.now() };
   sayOfFetch(words);
 }
 
