@@ -97,6 +97,7 @@ test('the keyboard stays where the person works when what it was on goes away', 
   await live.click('#list .msg-pick');
   await focus('[data-bulk="star"]');
   await live.press('Enter');
+  await live.until(({ $ }) => document.activeElement?.matches('#list .msg') && !$('bulk').hidden);
   await live.press('Control+E');
   await lands('#q');
   await live.until(({ $ }) => $('bulk').hidden);

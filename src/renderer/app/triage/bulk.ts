@@ -1,5 +1,6 @@
 import { call } from '../../kit/call.ts';
 import { $ } from '../../kit/elements.ts';
+import { focusHome } from '../../kit/focus.ts';
 import { said } from '../../kit/notices.ts';
 import { laterToday, tomorrowMorning } from '../../kit/times.ts';
 import { counted } from '../../kit/words.ts';
@@ -79,6 +80,10 @@ function pressBulk(name: string): unknown {
 $('bulk').addEventListener('click', ({ target, detail }) => {
   // As with every button that may ask first.
   if (detail > 1) return;
-  const button = target instanceof Element ? target.closest<HTMLElement>('[data-bulk]') : null;
-  if (button?.dataset.bulk) void pressBulk(button.dataset.bulk);
+  const button = target instanceof Element ? target.closest<HTMLButtonElement>('[data-bulk]') : null;
+  if (!button?.dataset.bulk) return;
+  const hadFocus = button === document.activeElement;
+  void pressBulk(button.dataset.bulk);
+  // It stays locked while the server works through them all, and the person goes on among the rows.
+  if (hadFocus && button.disabled) focusHome();
 });
