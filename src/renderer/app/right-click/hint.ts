@@ -45,8 +45,9 @@ function sendHint(target: EventTarget | null): void {
 }
 
 // The pointer or the key goes down before the menu is asked for, so the main process knows in time what it is for.
-document.addEventListener('pointerdown', ({ button, target }) => {
-  if (button === 2) sendHint(target);
+document.addEventListener('pointerdown', ({ button, pointerType, target }) => {
+  // A long press of a finger asks for the menu as well.
+  if (button === 2 || pointerType === 'touch') sendHint(target);
 });
 document.addEventListener('keydown', ({ key, shiftKey, target }) => {
   if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) sendHint(target);
