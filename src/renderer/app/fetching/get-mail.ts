@@ -66,9 +66,7 @@ async function fetchOne(mailbox: number): Promise<void> {
       else paintSyncStatus(outcome);
       await refreshList();
     }
-    // What kept it busy can be less than a fetch, such as a search on the server. The rest holds the inbox as well.
-    const free = outcome.skipped ? fetchWhenFree([mailbox]) : Promise.resolve();
-    void free.then(() => fetchTheRest([mailbox]));
+    void fetchTheRest([mailbox]);
   } catch (failure) {
     if (mailboxOnScreen() !== mailbox) return;
     sayUntilFetched(COULD_NOT);
@@ -157,9 +155,14 @@ async function fetchInbox(mailbox: number, failed = COULD_NOT): Promise<SyncOutc
 }
 
 /** Every chosen folder, quietly: a shared or broken one must not make the inbox look broken. */
-export const fetchTheRest = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncDeep);
-
-const fetchWhenFree = (mailboxes: number[]): Promise<void> => fetchQuietly(mailboxes, vtr.syncAfterMove);
+export const fetchTheRest = (mailboxes: number[]): Promise<void> =>
+  fetchQuietly(mailboxes, async (mailbox) => {
+    const { skipped } = await call(vtr.syncDeep(mailbox));
+    if (!skipped) return;
+    // It can be busy with less than a fetch, such as a search on the server. This one waits until it is free.
+    await vtr.syncAfterMove(mailbox);
+    await vtr.syncDeep(mailbox);
+  });
 
 /** Whoever tidies goes on, and each fetch signs in anew. */
 const GOES_ON_MS = 2000;
@@ -171,7 +174,7 @@ export function fetchMoved(mailboxes: number[]): void {
   for (const id of mailboxes) movedIn.add(id);
   clearTimeout(fetchingMoved);
   fetchingMoved = setTimeout(() => {
-    void fetchWhenFree([...movedIn]);
+    void fetchQuietly([...movedIn], vtr.syncAfterMove);
     movedIn.clear();
   }, GOES_ON_MS);
 }
