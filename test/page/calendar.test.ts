@@ -2,13 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LivePage } from '../support/page.ts';
 
-/** The calendar in London, where the clocks change on 29 March 2026. */
-async function diary(): Promise<LivePage> {
-  const live = await LivePage.withMail();
-  await live.run(async ({ VtrCalendar }) => {
-    await VtrCalendar.showView('calendar');
-    VtrCalendar.state.zone = 'Europe/London';
-  });
+/** The calendar of a computer in London, where the clocks change on 29 March 2026. */
+async function diary(TZ = 'Europe/London'): Promise<LivePage> {
+  const live = await LivePage.withMail({ environment: { TZ } });
+  await live.run(({ VtrCalendar }) => VtrCalendar.showView('calendar'));
   return live;
 }
 
@@ -89,13 +86,10 @@ test('a date of a series is moved, skipped and changed from its card, and the ot
 });
 
 test('a block of the week is moved by an hour, and one that repeats goes back and says why', async () => {
-  await using live = await diary();
+  await using live = await diary('UTC');
   const today = await live.run(({ $ }) => $('cal-grid').querySelector<HTMLElement>('.today')?.dataset.day);
   assert.ok(today);
   const zone = { 'ev-zone': 'UTC' };
-  await live.run(({ VtrCalendar }) => {
-    VtrCalendar.state.zone = 'UTC';
-  });
   const at = (clock: string) => `${today}T${clock}`;
   await newEvent(live, { ...zone, 'ev-summary': 'Once', 'ev-start': at('10:00'), 'ev-end': at('11:00') });
   const often = { 'ev-summary': 'Often', 'ev-start': at('14:00'), 'ev-end': at('15:00'), 'ev-repeat': 'FREQ=DAILY' };

@@ -6,22 +6,10 @@ import { paint } from './paint.ts';
 import { paintCalendarList, readPalette } from './rail.ts';
 import { cal, SUBSCRIBED_KIND } from './state.ts';
 
-/** The computer's zone when the view was read. */
-let zoneAtOpening: string | null = null;
-
-/** The main process is asked: an engine that has just started can miss the change. */
-export async function hasTravelled(): Promise<boolean> {
-  const zones = await call(vtr.zones()).catch(() => null);
-  return zones !== null && zones.here !== zoneAtOpening;
-}
-
 /** Reads everything anew that the view is drawn from. The month, the scale and the picked day stay as they were left. */
 export async function openCalendar(): Promise<void> {
   const zones = await call(vtr.zones()).catch(() => null);
-  if (zones) {
-    zoneAtOpening = zones.here;
-    cal.zone = zones.here;
-  }
+  if (zones) cal.zone = zones.here;
   $('cal-zone').textContent = `Times shown in ${cal.zone}`;
   await readPalette();
   cal.calendars = await call(vtr.calendars()).catch(() => []);
