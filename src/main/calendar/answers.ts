@@ -11,6 +11,7 @@ import {
 } from '@veltrane/desktop-core';
 import type { ReplyApplied } from '../../bridge/operations/calendar.ts';
 import type { AnswerStored } from '../../bridge/operations/invitations.ts';
+import { ownAddresses } from '../contacts/from-mail.ts';
 import type { InviteAnswer } from '../mailbox/invites.ts';
 import type { Calendar, Meeting } from './index.ts';
 import { isFromOrganiser, leaveOut, removeWithMovedDates, versionOf } from './series.ts';
@@ -103,10 +104,7 @@ const isComing = (answers: Map<string, string>): boolean =>
 /** Somebody can be invited at several of their own addresses: what the others have answered, by address. */
 function otherOwnAnswers({ store }: Calendar, held: EventRow | null, address: string): Map<string, string> {
   const guests = (held && store.getEvent(held.id)?.attendees) ?? [];
-  const accounts = store.sql('SELECT id FROM accounts').pluck().all() as number[];
-  const own = new Set(
-    accounts.flatMap((accountId) => store.identities({ accountId }).map((each) => bareAddress(each.address))),
-  );
+  const own = ownAddresses(store);
   own.delete(bareAddress(address));
   const answers = guests.map((guest) => [bareAddress(guest.address), guest.partstat] as const);
   return new Map(answers.filter(([who]) => own.has(who)));

@@ -88,16 +88,9 @@ function whereUntouched(asked: EventInput, held: Saved | null): EventInput {
 
 /** A stored event as a page would save it. */
 const asSaved = (event: Meeting): Saved => ({
+  ...asWritten(event),
   calendarId: event.calendar_id,
-  summary: event.summary,
-  location: event.location,
-  description: event.description,
-  startsWall: event.starts_wall,
-  endsWall: event.ends_wall,
   tzid: event.tzid ?? 'UTC',
-  allDay: event.all_day === 1,
-  rrule: event.rrule,
-  reminderMinutes: event.reminder_minutes,
   attendees: event.attendees.map(({ address, name, partstat }) => ({ address, name, status: partstat })),
 });
 
@@ -215,9 +208,7 @@ export const asWritten = (event: EventRow) => ({
 /** When a series moves to another day, the dates left out of it move along, or they would come back. */
 function exclusionsMoved(stored: EventRow, { wall: startsWall, zone }: SeriesStart): Ms[] {
   const by = clockOf(startsWall) - clockOf(stored.starts_wall);
-  return exclusionsOf(stored).map((wall) => {
-    return resolveZoned(partsOf(wallOfClock(clockOf(wall) + by)), zone).at;
-  });
+  return exclusionsOf(stored).map((wall) => resolveZoned(partsOf(wallOfClock(clockOf(wall) + by)), zone).at);
 }
 
 /** Counts on the wall clock, as though no clock ever changed. */

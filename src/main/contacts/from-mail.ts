@@ -95,7 +95,7 @@ async function correspondents(
 }
 
 /** Of every mailbox here, with what each can send as. */
-function ownAddresses(store: Store): Set<string> {
+export function ownAddresses(store: Store): Set<string> {
   const written = store.sql('SELECT email FROM accounts UNION SELECT address FROM account_aliases').pluck().all();
   return new Set((written as string[]).map(bareAddress));
 }

@@ -82,10 +82,10 @@ export async function saveEvent(justThisOne = false): Promise<void> {
     if (missing) return editorError(missing);
   }
   const reminder = eventPicker('ev-reminder').value;
+  const id = editing?.id ?? null;
   const event: EventInput = {
     ...times,
-    id: justThisOne ? null : (editing?.id ?? null),
-    takenFrom: justThisOne ? (editing?.id ?? null) : null,
+    ...(justThisOne ? { id: null, takenFrom: id } : { id }),
     untouched: untouchedFields(),
     calendarId: Number(eventPicker('ev-calendar').value),
     summary: eventField('ev-summary').value,
