@@ -84,13 +84,12 @@ export function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<Sync
 function fetchMoved(mailbox: Mailbox, accountId: number): Promise<void> {
   const { store, log } = mailbox;
   return mailbox.fetchesOfMoved.run(accountId, async () => {
-    const failed = new Set<string>();
-    const next = () => movedIntoSince(mailbox, accountId).filter((folder) => !failed.has(folder));
+    const failed: string[] = [];
+    const next = () => movedIntoSince(mailbox, accountId).filter((folder) => !failed.includes(folder));
     for (let folders = next(); folders.length > 0; folders = next()) {
       await withOnlyConnection(mailbox, accountId, async (client) => {
         const engine = new SyncEngine({ store, client, accountId, log });
-        const failures = await fetchEach(mailbox, accountId, engine, folders, fetchDepth(mailbox, accountId));
-        for (const folder of failures) failed.add(folder);
+        failed.push(...(await fetchEach(mailbox, accountId, engine, folders, fetchDepth(mailbox, accountId))));
       });
     }
   });

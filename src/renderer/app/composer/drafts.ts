@@ -50,7 +50,8 @@ export async function openDraft(id: number, account: number): Promise<void> {
     body,
   );
   unsaid(keptWithout(missingFiles(attachments)));
-  if (notKept(attachments)) noteComposer(notKept(attachments));
+  const missing = notKept(attachments);
+  if (missing) noteComposer(missing);
   else if (forkedFrom !== null) noteComposer('This is a second copy — it was open in two places, so both were kept.');
   $('c-body').focus();
 }

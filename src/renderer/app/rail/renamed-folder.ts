@@ -10,7 +10,10 @@ const MESSAGES = 5;
 /** The folder on screen when it last held anything, and the names beside it. */
 let known: { mailbox: number; name: string; beside: string[]; threads: string[] } | null = null;
 
-/** Called before the list is drawn anew. A folder that another program or window renamed stays in hand. */
+/**
+ * Called before the list is drawn anew, so it asks no mail server. A folder that another program or window renamed stays in
+ * hand.
+ */
 export async function followRenamedFolder(): Promise<boolean> {
   const [mailbox, name] = [accountId, folder];
   if (mailbox === null || name === null || unified() || localView !== null || searchedFor()) return false;
@@ -21,7 +24,7 @@ export async function followRenamedFolder(): Promise<boolean> {
   const held = (await call(vtr.folders(mailbox))).map((each) => each.name);
   const fresh = held.filter((each) => !beside.includes(each));
   if (held.includes(name) || fresh.length === 0) return false;
-  // All its mail can have been moved into a folder that was empty: then it is still there. The list waits for this: no server is asked.
+  // All its mail can have been moved into a folder that was empty: then it is still there.
   if ((await call(vtr.foldersToFileInto(mailbox))).some((each) => each.name === name)) return false;
   const conversations = await Promise.all(known.threads.map((thread) => call(vtr.conversation(mailbox, thread))));
   const now = new Set(conversations.flat().map((message) => message.folder));

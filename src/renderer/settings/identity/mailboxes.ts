@@ -71,8 +71,7 @@ function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
     if ((await goesWith(id)) !== saidToGo) {
       // Written, queued or sent since the question.
       remove.disabled = false;
-      armed.press('this');
-      return ask();
+      return remove.click();
     }
     detail.textContent = 'Removing…';
     try {
@@ -86,7 +85,7 @@ function mailboxRow(record: MailboxRecord, isInHand: boolean): HTMLElement {
     if (mail().mailboxes().length === 0) $('settings').hidden = true;
     else paintMailboxes();
   };
-  const armed = inTwoPresses(remove, forget, { onFirst: ask });
+  inTwoPresses(remove, forget, { onFirst: ask });
 
   const buttons = [servers, remove];
   if (!isInHand) buttons.unshift(openButton(id));
