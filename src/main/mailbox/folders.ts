@@ -152,8 +152,8 @@ function renameInRules(mailbox: Mailbox, accountId: number, pathNow: (path: stri
     others.some(({ id }) => knownFolders(mailbox, id)?.some(({ name }) => name === path));
   const before = mailbox.rules();
   const after = before.map((rule) => {
-    const renamed = (path: string) => (rule.accountId === null && isElsewhere(path) ? path : pathNow(path));
     if (rule.accountId !== null && rule.accountId !== accountId) return rule;
+    const renamed = (path: string) => (rule.accountId === null && isElsewhere(path) ? path : pathNow(path));
     return { ...rule, then: rule.then.map((step) => (step.folder ? { ...step, folder: renamed(step.folder) } : step)) };
   });
   if (!isDeepStrictEqual(before, after)) mailbox.setRules(after);
