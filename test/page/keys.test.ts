@@ -272,4 +272,9 @@ test('a folder gets the name that was typed, and no place inside another by it',
   await rename('Customers');
   await live.until(() => document.querySelector('[data-folder="Customers"]'));
   assert.ok(live.imap.folder('Customers'));
+
+  // The menu can still be open for what was renamed meanwhile.
+  await pushed(live, 'vtr:context-action', { action: 'folder:open', hint: { folder: 'Clients' } });
+  await live.until(({ $ }) => $('sync-line').textContent === 'That folder is no longer there.');
+  assert.equal(await live.run(({ folder }) => folder), null);
 });

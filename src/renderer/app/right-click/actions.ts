@@ -5,6 +5,7 @@ import { said } from '../../kit/notices.ts';
 import { composerEditor } from '../composer/editor.ts';
 import { syncNow } from '../fetching/get-mail.ts';
 import { searchFor } from '../list/search.ts';
+import { drawnFolders } from '../rail/folders.ts';
 import { rowKeyOf } from '../row-keys.ts';
 import { items, type Row } from '../state.ts';
 import {
@@ -40,7 +41,10 @@ async function act(action: string, hint: Hint): Promise<void> {
     }
     case 'folder':
       if (name === 'sync') await syncNow();
-      else if (hint.folder) await FOLDER_ACTIONS[name]?.(hint.folder);
+      else if (!hint.folder) return;
+      // Renamed or deleted elsewhere while the menu was open.
+      else if (!drawnFolders().includes(hint.folder)) said('That folder is no longer there.');
+      else await FOLDER_ACTIONS[name]?.(hint.folder);
       return;
     case 'format':
       return composerEditor.run(name);

@@ -26,7 +26,7 @@ function hintFor(target: Element): Partial<ContextHint> {
     const index = Number(row.dataset.index);
     return { kind: 'message', index, inBin: deletesForGood(items[index]) };
   }
-  const folder = outward('[data-folder]');
+  const folder = outward('.rail-item[data-folder]');
   if (folder) {
     return { kind: 'folder', folder: folder.dataset.folder, folderKind: folderKindOf(folder.dataset.kind) };
   }
