@@ -36,6 +36,8 @@ import { restoreAfterLeave } from './triage/leaving.ts';
 /** Runs once, when everything else on the page is in place. */
 export async function start(): Promise<void> {
   const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>();
+  // Before anything is waited for: such a window has no way back from another view.
+  if (soloThread !== null) document.body.classList.add('solo');
   try {
     listenForPushes(started);
     listenForMenuCommands();

@@ -9,7 +9,6 @@ import { openThread } from './reader.ts';
 
 /** Fills a one-message window. False when the conversation is not there. */
 export async function showOneThread(threadId: string): Promise<boolean> {
-  document.body.classList.add('solo');
   keepNoticesInSight();
   try {
     const row = await rowOf(threadId);
