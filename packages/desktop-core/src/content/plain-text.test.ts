@@ -10,6 +10,8 @@ test('a tree reads in lines as a browser would lay it out', () => {
     ['a \n <b>b</b>c&nbsp;&nbsp;d', 'a bc  d'],
     ['<pre>a\n  b</pre>c', 'a\n  b\n\nc'],
     ['<ul><li>a<li><p>b</p></ul>c', '- a\n- b\n\nc'],
+    ['<ol start=4><li>a<ul><li>b</ul><li value=9>c<li>d</ol>', '4. a\n- b\n9. c\n10. d'],
+    ['<ol reversed><li>a<li>b</ol>', '2. a\n1. b'],
     ['<table><tr><td><p>a</p><td>b<tr><td>c</table>', 'a\tb\nc'],
     ['see <a href="https://a.example/x">the page</a>.', 'see the page <https://a.example/x>.'],
     [

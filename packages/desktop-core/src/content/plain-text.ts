@@ -38,7 +38,7 @@ class TextPage {
   private breaks = 0;
   private breaksWanted = 0;
   private spaceWanted = false;
-  /** A list dash or a tab. The next words follow it directly, whatever blocks open in between. */
+  /** A list dash, an item's number or a tab. The next words follow it directly, whatever blocks open in between. */
   private mark = '';
   private rowStart = 0;
 
@@ -54,10 +54,10 @@ class TextPage {
     if (this.mark === '') this.breaksWanted = Math.max(this.breaksWanted, apart);
   }
 
-  startItem(): void {
+  startItem(number: number | null): void {
     this.mark = '';
     this.startBlock(1);
-    this.mark = '- ';
+    this.mark = number === null ? '- ' : `${number}. `;
   }
 
   startRow(): void {
@@ -114,19 +114,34 @@ function writeNodes(page: TextPage, nodes: RichNode[], preformatted: boolean): v
   }
 }
 
-function writeElement(page: TextPage, element: RichElement, preformatted: boolean): void {
+/** Whoever answers a letter speaks of its points by their numbers. */
+function writeNumbered(page: TextPage, { attrs, children }: RichElement, preformatted: boolean): void {
+  let number = Number(attrs.start ?? (attrs.reversed ? children.filter(isItem).length : 1));
+  for (const child of children) {
+    if (!isItem(child)) {
+      writeNodes(page, [child], preformatted);
+      continue;
+    }
+    number = Number(child.attrs.value ?? number);
+    writeElement(page, child, preformatted, number);
+    number += attrs.reversed ? -1 : 1;
+  }
+}
+
+function writeElement(page: TextPage, element: RichElement, preformatted: boolean, number: number | null = null): void {
   const { tag, attrs, children } = element;
   const first = page.length;
   const apart = SPACED_TAGS.has(tag) ? 2 : 1;
 
   if (tag === 'br') page.addBreak();
   else if (isPicture(element)) page.addWords(String(attrs.alt ?? ''));
-  else if (tag === 'li') page.startItem();
+  else if (tag === 'li') page.startItem(number);
   else if (tag === 'tr') page.startRow();
   else if (isCell(tag)) page.startCell();
   else if (BLOCK_TAGS.has(tag)) page.startBlock(apart);
 
-  writeNodes(page, children, preformatted || tag === 'pre');
+  if (tag === 'ol') writeNumbered(page, element, preformatted);
+  else writeNodes(page, children, preformatted || tag === 'pre');
 
   if (tag === 'a' && attrs.href !== undefined) writeAddress(page, String(attrs.href), page.textSince(first));
   else if (BLOCK_TAGS.has(tag) && !isCell(tag)) page.endBlock(apart);
@@ -138,6 +153,8 @@ function writeAddress(page: TextPage, href: string, words: string): void {
   if (words === '') page.addWords(address);
   else if (words !== address && `${words}/` !== address) page.addWords(` <${address}>`);
 }
+
+const isItem = (node: RichNode): node is RichElement => typeof node !== 'string' && node.tag === 'li';
 
 function isCell(tag: string): boolean {
   return tag === 'td' || tag === 'th';
