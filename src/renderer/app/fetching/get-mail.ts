@@ -165,18 +165,22 @@ export const fetchTheRest = (mailboxes: number[]): Promise<void> =>
   });
 
 /** Whoever tidies goes on, and each fetch signs in anew. */
-const GOES_ON_MS = 2000;
+const BETWEEN_FETCHES_MS = 2000;
 const movedIn = new Set<number>();
-let fetchingMoved: ReturnType<typeof setTimeout> | undefined;
+let isFetchingMoved = false;
 
-/** Brings back what was moved on the server, which numbers it afresh: all that was moved in a row at once. */
-export function fetchMoved(mailboxes: number[]): void {
+/** Brings back what was moved on the server, which numbers it afresh: at once, and then all that was moved meanwhile. */
+export async function fetchMoved(mailboxes: number[]): Promise<void> {
   for (const id of mailboxes) movedIn.add(id);
-  clearTimeout(fetchingMoved);
-  fetchingMoved = setTimeout(() => {
-    void fetchQuietly([...movedIn], vtr.syncAfterMove);
+  if (isFetchingMoved) return;
+  isFetchingMoved = true;
+  while (movedIn.size > 0) {
+    const now = [...movedIn];
     movedIn.clear();
-  }, GOES_ON_MS);
+    await fetchQuietly(now, vtr.syncAfterMove);
+    await new Promise((over) => setTimeout(over, BETWEEN_FETCHES_MS));
+  }
+  isFetchingMoved = false;
 }
 
 async function fetchQuietly(mailboxes: number[], fetch: (mailbox: number) => Promise<unknown>): Promise<void> {

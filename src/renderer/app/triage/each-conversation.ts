@@ -71,7 +71,7 @@ export async function forEachConversation(
   }
 
   runs.delete(run);
-  if (movedIn.size > 0) fetchMoved([...movedIn]);
+  if (movedIn.size > 0) void fetchMoved([...movedIn]);
   for (const { row } of conversations) if (row !== null) beingMoved.delete(row);
   if (clearings === clearingsBefore) for (const key of refused) picked.add(key);
   paintBeingMoved();

@@ -45,7 +45,7 @@ export async function fileAway<Answer>(
   try {
     const answer = await call(ask(account, row.threadId));
     isDone = true;
-    if (hasMoved(answer)) fetchMoved([account]);
+    if (hasMoved(answer)) void fetchMoved([account]);
     if (mailboxOnScreen() === here) {
       undoIsPast(offered);
       tell(answer, account);
