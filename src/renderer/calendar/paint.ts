@@ -34,8 +34,8 @@ export async function paint(): Promise<void> {
   if (mine !== paints) return;
   // Somebody has picked another day meanwhile.
   if (day !== cal.day) return paint();
-  // What is held by the mouse would go from under it. Letting go paints.
-  if (document.querySelector('.is-dragging')) return;
+  isOwed = document.querySelector('.is-dragging') !== null;
+  if (isOwed) return;
   shownEvents = events;
   cal.drawn.clear();
   showGrid();
