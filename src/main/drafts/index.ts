@@ -8,7 +8,6 @@ import {
   DraftWriter,
   explainFileFault,
   faultKind,
-  Refusal,
   type Store,
 } from '@veltrane/desktop-core';
 import type {
@@ -21,6 +20,7 @@ import type {
 import type { Pushes } from '../../bridge/operations/pushes.ts';
 import type * as attach from '../files/attach.ts';
 import { messageOf } from '../log.ts';
+import { requireAccount } from '../mailbox/config.ts';
 import { StoredFiles } from './attachments.ts';
 import * as left from './recovery.ts';
 import { composerDraft, snapshotOf } from './stored.ts';
@@ -112,9 +112,7 @@ export class Drafts {
   }): DraftBinding {
     const { accountId, page, signature = null, kind = 'new', isNew = false } = opened;
     // Removed in another window, perhaps. A draft begun in it would be written nowhere.
-    if (!this.store.sql('SELECT 1 FROM accounts WHERE id = ?').get(accountId)) {
-      throw new Refusal('NO_ACCOUNT', 'That mailbox is not set up.');
-    }
+    requireAccount(this, accountId);
     const left = this.letGo.get(page);
     this.#takeOver(page);
     const cutOff = this.#cutOff.get(page);
