@@ -1,3 +1,4 @@
+import { faultKind } from '../file-faults.ts';
 import type { Hash } from '../records.ts';
 import { messageOf } from '../refusal.ts';
 import { settle } from './conversations.ts';
@@ -134,6 +135,16 @@ export function doPortion(store: Store, { id, work }: Owed): void | Promise<void
   if (typeof deed === 'function') return finish(() => doSteps(store, work));
   const ready = deed.ahead(store, work);
   return ready instanceof Promise ? ready.then(finish) : finish(ready);
+}
+
+/**
+ * Looking for misread mail would fail at a damaged page for ever, and hold up the clearing up behind it: it then ends there.
+ * Answers whether it did.
+ */
+export function endAtDamage(store: Store, { id, work }: Owed, failure: unknown): boolean {
+  if (work.kind !== 'find-misread' || faultKind(failure) !== 'damaged') return false;
+  note(store, id, null);
+  return true;
 }
 
 /** As much as fits into one transaction, and less when another thread waits for its turn. */

@@ -137,6 +137,23 @@ test('an updated program brings its tables up to date also where rows that it wo
   assert.equal((db.pragma('table_info(things)') as unknown[]).length, 2);
 });
 
+test('a damaged page among the mail keeps no deleted bytes in the file', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const disk = new TemporaryStore(t);
+  keep(disk.store, 1, 2, 3);
+  seen(disk.store);
+  const deleted = disk.store.putBlob(Buffer.from('deleted'));
+  disk.store.db.exec(
+    `INSERT INTO long_work (work) VALUES ('{"kind":"find-misread","after":0}'), ('{"kind":"clear-up"}')`,
+  );
+  ruin(disk.store, 'messages');
+  const store = disk.reopen();
+  store.keepUp();
+  const giveUp = performance.now() + 5000;
+  while (store.getBlob(deleted) && performance.now() < giveUp) await pause(5);
+  assert.equal(store.getBlob(deleted), null);
+});
+
 test('damaged contacts and events are left out and counted by what shows or copies them, and by nothing that writes', async (t) => {
   t.mock.method(console, 'error', () => {});
   const disk = new TemporaryStore(t);

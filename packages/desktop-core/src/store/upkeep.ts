@@ -1,7 +1,16 @@
 import { messageOf } from '../refusal.ts';
 import type { Store } from './index.ts';
 import { joinIndex } from './long-deeds.ts';
-import { accountOf, doPortion, type FolderAsk, isAtWork, isLongest, type Owed, owed } from './long-work.ts';
+import {
+  accountOf,
+  doPortion,
+  endAtDamage,
+  type FolderAsk,
+  isAtWork,
+  isLongest,
+  type Owed,
+  owed,
+} from './long-work.ts';
 import type { StoreThread } from './thread.ts';
 
 /** Pages in the log that are worth a turn: carrying them into the file takes about 15 ms. */
@@ -105,6 +114,7 @@ export class Upkeep {
       this.heard(accountId, null);
     } catch (failure) {
       if (!this.#store.db.open) return false;
+      if (endAtDamage(this.#store, next, failure)) return true;
       console.error(`[store] could not ${next.work.kind}:`, messageOf(failure));
       this.#failed.add(accountId);
       this.heard(accountId, failure instanceof Error ? failure : new Error(messageOf(failure)));
