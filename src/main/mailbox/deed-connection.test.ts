@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { syncBuiltinESMExports } from 'node:module';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { servedMailbox } from '../../../test/support/mailbox.ts';
 import { saveConfig } from './config.ts';
 
@@ -92,6 +93,30 @@ test('marks that wait for a silent server hold up no move for long', async (t) =
   await assert.rejects(mailbox.moveThread(1, last, 'Archive'));
   await Promise.all(marks);
   assert.equal(signIns(), 2);
+});
+
+test('a sign-in without an answer in time costs its own deed and none behind it, be it lost or only slow', {
+  timeout: 30_000,
+}, async (t) => {
+  for (const { name, delayMs, times } of [
+    { name: 'lost', delayMs: 3_600_000, times: 1 },
+    { name: 'slow', delayMs: 25_000, times: 9 },
+  ]) {
+    const { mailbox, imap, threads, signIns } = await setUp(t, 2);
+    const [first = '', second = ''] = threads;
+    imap.when(/^(LOGIN|AUTHENTICATE)/, { delayMs }, times);
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    syncBuiltinESMExports();
+    const deeds = [mailbox.markThreadRead(1, first), mailbox.setStarred(1, second)];
+    while (signIns() < 1) await nextTurn();
+    t.mock.timers.tick(20_000);
+    await deeds[0];
+    t.mock.timers.tick(5_000);
+    const told = (await Promise.all(deeds)).map(({ server }) => server);
+    t.mock.timers.reset();
+    syncBuiltinESMExports();
+    assert.deepEqual(told, [false, true], name);
+  }
 });
 
 test('what is done with a message that was moved several times meanwhile finds it', async (t) => {

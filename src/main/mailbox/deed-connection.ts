@@ -112,7 +112,8 @@ class Deeds {
   }
 
   async #open(openedBy: Mailbox['connect'], ended: number): Promise<ImapSession> {
-    const opening = this.#late ?? openImap(this.#mailbox, this.#accountId);
+    const anew = openImap(this.#mailbox, this.#accountId);
+    const opening = this.#late ? firstOpen(this.#late, anew) : anew;
     this.#late = null;
     try {
       const client = await Promise.race([opening, pause(SIGN_IN_MS, null, { ref: false })]);
@@ -127,7 +128,7 @@ class Deeds {
     }
   }
 
-  /** The next deed waits for the same sign-in, or finds it done. */
+  /** The next deed finds it done, or signs in beside it. */
   async #keepLate(opening: Promise<ImapSession>, openedBy: Mailbox['connect']): Promise<void> {
     this.#late = opening;
     const client = await opening.catch(() => null);
@@ -169,8 +170,15 @@ class Deeds {
   }
 }
 
-const closeOnceOpen = (opening: Promise<ImapSession>): void =>
-  void opening.then((client) => client.close()).catch(() => {});
+/** A slow server still answers the late sign-in; one that was lost is never answered, though the server is well again. */
+async function firstOpen(late: Promise<ImapSession>, anew: Promise<ImapSession>): Promise<ImapSession> {
+  const first = await Promise.any([late, anew]).catch(() => anew);
+  for (const opening of [late, anew]) closeOnceOpen(opening, first);
+  return first;
+}
+
+const closeOnceOpen = (opening: Promise<ImapSession>, taken: ImapSession | null = null): void =>
+  void opening.then((client) => (client === taken ? undefined : client.close())).catch(() => {});
 
 const placeOf = ({ folder, uidvalidity, uid }: MessageRef): string => [uidvalidity, uid, folder].join('/');
 
