@@ -96,6 +96,31 @@ test('what was said of a fetch that failed goes with the next one that works, wh
   await isSaid('Up to date');
 });
 
+test('Get mail counts what came while another fetch was running, before it passed by the inbox and after', async () => {
+  await using live = await LivePage.withMail();
+  await live.addMailbox('office@larsen.example');
+  await live.reload();
+  const letter = (id: string) =>
+    live.imap.deliver('INBOX', `From: bob@x.test\r\nSubject: ${id}\r\nMessage-ID: <${id}@x.test>\r\n\r\nwords`);
+  for (const { inAll, words } of [
+    { inAll: false, words: 'Up to date · 2 new' },
+    // The other mailbox shows the same server.
+    { inAll: true, words: 'Up to date · 6 new' },
+  ]) {
+    if (inAll) await live.run(({ showAllMailboxes }) => showAllMailboxes());
+    letter(`before-${inAll}`);
+    live.imap.commands.length = 0;
+    live.imap.when(/^(?:SELECT|EXAMINE) "?Clients/, { delayMs: 700 }, 1);
+    await live.program.run(({ frame }) => void frame.mailbox?.sync(1, { deep: true }));
+    await live.imap.asked(/^(?:SELECT|EXAMINE) "?Clients/);
+    await live.click('#btn-sync');
+    letter(`after-${inAll}`);
+    await live.until(({ $ }) => !$('btn-sync', HTMLButtonElement).disabled);
+    assert.equal(await live.run(({ $ }) => $('sync-line').textContent), words);
+    await live.getAllMail();
+  }
+});
+
 test('the status line and the open message follow what is true of them, whoever changed it', async () => {
   await using live = await LivePage.withMail();
   await live.addMailbox('office@larsen.example');

@@ -93,7 +93,7 @@ export class LivePage implements AsyncDisposable {
     await until(async () => (await this.program.page(holding)) === true, `the page: ${holds}`);
   }
 
-  /** Presses "Get mail" once nothing else is being fetched: it would bring nothing then. */
+  /** Presses "Get mail" once nothing else is being fetched, so that what a test counts or breaks is this fetch's. */
   async getMail(): Promise<void> {
     await this.#fetched();
     await this.run(({ syncNow }) => syncNow());

@@ -20,17 +20,15 @@ export interface FetchedWindow {
   refillGivenUp: number;
 }
 
-/** Without `skipped` unless the mailbox was busy. */
-export type SyncOutcome = AfterFetch &
-  (
-    | { skipped: true; reason: string; fetched?: undefined }
-    | (FetchedWindow & {
-        skipped?: undefined;
-        ok: true;
-        rulesApplied: number;
-        rulesByRule: Record<string, number>;
-      })
-  );
+export interface FetchOutcome extends AfterFetch, FetchedWindow {
+  skipped?: undefined;
+  ok: true;
+  rulesApplied: number;
+  rulesByRule: Record<string, number>;
+}
+
+/** Skipped when the mailbox was busy. */
+export type SyncOutcome = FetchOutcome | (AfterFetch & { skipped: true; reason: string; fetched?: undefined });
 
 export interface ServerSearchResult {
   fetched: number;
@@ -46,8 +44,8 @@ export interface FetchingOperations {
   syncNow(accountId: number): SyncOutcome;
   /** The inbox, then every chosen folder. */
   syncDeep(accountId: number): SyncOutcome;
-  /** The inbox and where mail was moved to. Waits while the mailbox is fetching. */
-  syncAfterMove(accountId: number): SyncOutcome;
+  /** The inbox and where mail was moved to. Waits while the mailbox is busy, and counts what came meanwhile. */
+  syncAfterMove(accountId: number): FetchOutcome;
   /** Looks further down the inbox, now and from now on. */
   fetchOlder(accountId: number): SyncOutcome;
   /** Brings what the server finds and this computer lacks. The local search then shows it. */

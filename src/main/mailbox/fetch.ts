@@ -1,5 +1,5 @@
 import { explainFileFault, type FileFault, Refusal } from '@veltrane/desktop-core';
-import type { SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
+import type { FetchOutcome, SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import type { FolderListing, ImapSession } from '../../sync/imap.ts';
 import { ImapError } from '../../sync/refusals.ts';
@@ -22,13 +22,15 @@ export interface FetchOptions {
   limit?: number;
   /** Every chosen folder after the inbox. */
   deep?: boolean;
+  /** When it was asked for, if it waited: what the fetch before it has brought since counts as well. */
+  askedAt?: number;
   /** Called once, before rules move anything. Must not throw. */
   onFetched?: (fetched: Arrived) => void;
 }
 
 type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined; followed?: undefined };
 /** With all that is known of the inbox. */
-type Fetched = Exclude<ToldOutcome, Skipped> &
+export type Fetched = FetchOutcome &
   FolderSyncSummary & {
     /** Walked after the inbox, in a deep fetch. */
     folders?: number;
@@ -51,9 +53,6 @@ export async function sync(mailbox: Mailbox, accountId: number, options: FetchOp
 
 async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<Fetched> {
   const { damage, ...fetched } = await fetchOnce(mailbox, accountId, options);
-  const { complete, window, older, refillLeft, refillGivenUp } = fetched;
-  const inWindow = { fetched: fetched.fetched, complete, window, older, refillLeft, refillGivenUp };
-  if (!damage) mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
   serverReached(mailbox, accountId);
   // New mail is not kept waiting for the moves.
   mailbox.onMail?.();
@@ -73,11 +72,16 @@ async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchO
 }
 
 /**
- * For a person who has moved mail: the inbox, and where it went. Waits for a fetch that is running, which may have passed
- * by there already. Several that wait are one.
+ * The inbox, and where a person has moved mail. Waits for a fetch that is running, which may have passed by there already.
+ * Several that wait are one.
  */
-export function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<SyncOutcome> {
-  return mailbox.syncsAfterMove.run(accountId, () => syncWhenFree(mailbox, accountId, {}));
+export async function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<Fetched> {
+  const { begun } = await mailbox.syncsAfterMove.run(accountId, async () => {
+    const askedAt = Date.now();
+    while (mailbox.syncing.has(accountId)) await mailbox.syncing.get(accountId);
+    return { begun: syncWhenFree(mailbox, accountId, { askedAt }) };
+  });
+  return begun;
 }
 
 /** Fetches what was moved since its new folder was last fetched, and nothing else. */
@@ -144,13 +148,19 @@ type Brought = Arrived & { damage: FileFault | null };
 async function fetchOnce(
   mailbox: Mailbox,
   accountId: number,
-  { limit: asked, ...options }: FetchOptions,
+  { limit: asked, askedAt = Number.POSITIVE_INFINITY, ...options }: FetchOptions,
 ): Promise<Brought> {
   const limit = windowOf(asked) ?? fetchDepth(mailbox, accountId);
   try {
-    return await withOnlyConnection(mailbox, accountId, (client) =>
-      fetchOver(mailbox, accountId, client, { ...options, limit }),
-    );
+    return await withOnlyConnection(mailbox, accountId, async (client) => {
+      const before = mailbox.lastFetches.get(accountId);
+      const brought = await fetchOver(mailbox, accountId, client, { ...options, limit });
+      if (before && before.at >= askedAt) brought.fetched += before.fetched;
+      const { fetched, complete, window, older, refillLeft, refillGivenUp, damage } = brought;
+      const inWindow = { fetched, complete, window, older, refillLeft, refillGivenUp };
+      if (!damage) mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
+      return brought;
+    });
   } catch (failure) {
     // What was worded for a person goes to the person.
     if (failure instanceof Refusal) throw failure;

@@ -100,7 +100,7 @@ export class Mailbox {
   readonly lastFetches = new Map<number, NonNullable<accounts.MailboxRecord['lastFetch']>>();
   /** Folders that mail was moved into and that were not fetched since. */
   readonly movedInto = new Map<number, Set<string>>();
-  readonly syncsAfterMove = new OneAtATime<fetching.SyncOutcome>();
+  readonly syncsAfterMove = new OneAtATime<{ begun: Promise<fetching.Fetched> }>();
   readonly fetchesOfMoved = new OneAtATime<void>();
   /** Set while stored messages are being judged for attachments. */
   attachmentCheck: NodeJS.Timeout | null = null;

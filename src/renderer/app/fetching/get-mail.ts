@@ -59,11 +59,14 @@ export function sayProgress({ done, total, fetched }: Pushes['vtr:sync-progress'
 
 async function fetchOne(mailbox: number): Promise<void> {
   try {
-    const outcome = await fetchInbox(mailbox);
+    let outcome = await fetchInbox(mailbox);
+    if (outcome.skipped) {
+      if (mailboxOnScreen() === mailbox) sayOfFetch(outcome.reason);
+      outcome = await fetchInbox(mailbox, { whenFree: true });
+    }
     if (mailboxOnScreen() === mailbox) {
       nothingWrong();
-      if (outcome.skipped) sayUntilFetched(outcome.reason);
-      else paintSyncStatus(outcome);
+      paintSyncStatus(outcome);
       await refreshList();
     }
     void fetchTheRest([mailbox]);
@@ -74,14 +77,17 @@ async function fetchOne(mailbox: number): Promise<void> {
   }
 }
 
-/** One mailbox after the other; a failure never stops those after it. */
+/** One mailbox after the other, those that are busy last; a failure never stops those after it. */
 async function fetchEvery(): Promise<void> {
-  const outcomes: SyncOutcome[] = [];
+  const fetched: FetchedWindow[] = [];
   let failed: { what: string; why: unknown } | null = null;
-  for (const { id, email } of accounts) {
+  const turns = accounts.map(({ id, email }) => ({ id, email, whenFree: false }));
+  for (const { id, email, whenFree } of turns) {
     const what = `Could not fetch mail for ${email}.`;
     try {
-      outcomes.push(await fetchInbox(id, what));
+      const outcome = await fetchInbox(id, { what, whenFree });
+      if (outcome.skipped) turns.push({ id, email, whenFree: true });
+      else fetched.push(outcome);
     } catch (why) {
       failed ??= { what, why };
     }
@@ -92,7 +98,7 @@ async function fetchEvery(): Promise<void> {
       wentWrong(failed.what, failed.why, syncNow);
     } else {
       nothingWrong();
-      sayOfFetch(sumOf(outcomes.flatMap((outcome) => (outcome.skipped ? [] : [outcome]))));
+      sayOfFetch(sumOf(fetched));
     }
     await refreshList().catch(() => {});
   }
@@ -137,14 +143,17 @@ export function takeUpFetches(): void {
   followFetches();
 }
 
-/** Any answer proves that the sign-in works again, and some refusals that it does not. */
-async function fetchInbox(mailbox: number, failed = COULD_NOT): Promise<SyncOutcome> {
+/**
+ * Skipped when the mailbox is busy, perhaps with a fetch that has passed by the newest mail; `whenFree` waits instead. Any
+ * answer proves that the sign-in works again, and some refusals that it does not.
+ */
+async function fetchInbox(mailbox: number, { what = COULD_NOT, whenFree = false } = {}): Promise<SyncOutcome> {
   try {
-    const outcome = await call(vtr.syncNow(mailbox));
+    const outcome = await call(whenFree ? vtr.syncAfterMove(mailbox) : vtr.syncNow(mailbox));
     signsInAgain(mailbox);
     return outcome;
   } catch (failure) {
-    noteFailure(mailbox, failed);
+    noteFailure(mailbox, what);
     if (passwordRefused(codeOf(failure))) {
       rejectedPassword.add(mailbox);
       refusedSaid.set(mailbox, messageOf(failure));
