@@ -5,6 +5,8 @@ interface AfterFetch {
   filed: number;
   /** 1 when moves that rules asked for are still to be made. */
   stillOwed: 0 | 1;
+  /** Messages that all fetches of this mailbox have brought since the program was started. */
+  soFar: number;
 }
 
 /** What describes the window describes the inbox's. */
@@ -27,8 +29,14 @@ export interface FetchOutcome extends AfterFetch, FetchedWindow {
   rulesByRule: Record<string, number>;
 }
 
-/** Skipped when the mailbox was busy. */
-export type SyncOutcome = FetchOutcome | (AfterFetch & { skipped: true; reason: string; fetched?: undefined });
+/** The mailbox was busy, perhaps with a fetch that had passed by the newest mail. */
+export interface SkippedFetch extends AfterFetch {
+  skipped: true;
+  reason: string;
+  fetched?: undefined;
+}
+
+export type SyncOutcome = FetchOutcome | SkippedFetch;
 
 export interface ServerSearchResult {
   fetched: number;
@@ -44,7 +52,7 @@ export interface FetchingOperations {
   syncNow(accountId: number): SyncOutcome;
   /** The inbox, then every chosen folder. */
   syncDeep(accountId: number): SyncOutcome;
-  /** The inbox and where mail was moved to. Waits while the mailbox is busy, and counts what came meanwhile. */
+  /** The inbox and where mail was moved to. Waits while the mailbox is busy. */
   syncAfterMove(accountId: number): FetchOutcome;
   /** Looks further down the inbox, now and from now on. */
   fetchOlder(accountId: number): SyncOutcome;

@@ -22,7 +22,7 @@ const BUSY = { skipped: true, reason: 'This mailbox is already fetching.', filed
 test('a mailbox is fetched once at a time, mailboxes side by side, and a failure frees it at once', async (t) => {
   const { mailbox, imap, connections } = await setUp(t, 1);
   const [first, second, other] = await Promise.all([mailbox.sync(1), mailbox.sync(1), mailbox.sync(2)]);
-  assert.deepEqual([first.fetched, second, other.fetched, connections.length], [1, BUSY, 1, 2]);
+  assert.partialDeepStrictEqual([first.fetched, second, other.fetched, connections.length], [1, BUSY, 1, 2]);
 
   imap.when(/^EXAMINE/, { refuse: 'Not today' });
   await assert.rejects(mailbox.sync(1), { code: 'FOLDER_OPEN_FAILED' });
@@ -44,7 +44,7 @@ test('"Get older mail" looks 200 further down each time, and what it brings is o
   );
 
   const running = mailbox.sync(1);
-  assert.deepEqual(await mailbox.fetchOlder(1), BUSY);
+  assert.partialDeepStrictEqual(await mailbox.fetchOlder(1), BUSY);
   await running;
   assert.partialDeepStrictEqual(await mailbox.sync(1, { deep: true }), { fetched: 50, older: false, complete: true });
   for (const unusable of ['0', 'many', '-1', '']) {
@@ -117,7 +117,7 @@ test('what a rule files or a person moves is found again when the fetch answers,
   await mailbox.moveThread(1, '<m1@example.net>', 'Work');
   fetchSent(mailbox, 1, { folder: 'Last', messageIds: [] });
   const asked = [mailbox.syncAfterMove(1), mailbox.syncAfterMove(1)];
-  assert.deepEqual(await mailbox.sync(1), BUSY);
+  assert.partialDeepStrictEqual(await mailbox.sync(1), BUSY);
   const [one, other] = await Promise.all(asked);
   assert.ok(one === other && !one?.skipped);
   assert.equal((await running).skipped, undefined);

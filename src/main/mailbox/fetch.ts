@@ -22,8 +22,6 @@ export interface FetchOptions {
   limit?: number;
   /** Every chosen folder after the inbox. */
   deep?: boolean;
-  /** When it was asked for, if it waited: what the fetch before it has brought since counts as well. */
-  askedAt?: number;
   /** Called once, before rules move anything. Must not throw. */
   onFetched?: (fetched: Arrived) => void;
 }
@@ -46,13 +44,19 @@ const FIRST_WINDOW = 200;
 
 export async function sync(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<SyncOutcome> {
   if (mailbox.syncing.has(accountId)) {
-    return { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0 };
+    const soFar = mailbox.fetchedSoFar.get(accountId) ?? 0;
+    return { skipped: true, reason: 'This mailbox is already fetching.', filed: 0, stillOwed: 0, soFar };
   }
   return syncWhenFree(mailbox, accountId, options);
 }
 
 async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchOptions): Promise<Fetched> {
   const { damage, ...fetched } = await fetchOnce(mailbox, accountId, options);
+  const { complete, window, older, refillLeft, refillGivenUp } = fetched;
+  const inWindow = { fetched: fetched.fetched, complete, window, older, refillLeft, refillGivenUp };
+  if (!damage) mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
+  const soFar = (mailbox.fetchedSoFar.get(accountId) ?? 0) + fetched.fetched;
+  mailbox.fetchedSoFar.set(accountId, soFar);
   serverReached(mailbox, accountId);
   // New mail is not kept waiting for the moves.
   mailbox.onMail?.();
@@ -68,7 +72,7 @@ async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchO
   checkAttachmentsSoon(mailbox);
   // Last: whatever it did not meet has been fetched, told and filed.
   if (damage) throw damage;
-  return { ...fetched, filed, stillOwed: owed };
+  return { ...fetched, filed, stillOwed: owed, soFar };
 }
 
 /**
@@ -77,9 +81,8 @@ async function syncWhenFree(mailbox: Mailbox, accountId: number, options: FetchO
  */
 export async function syncAfterMove(mailbox: Mailbox, accountId: number): Promise<Fetched> {
   const { begun } = await mailbox.syncsAfterMove.run(accountId, async () => {
-    const askedAt = Date.now();
     while (mailbox.syncing.has(accountId)) await mailbox.syncing.get(accountId);
-    return { begun: syncWhenFree(mailbox, accountId, { askedAt }) };
+    return { begun: syncWhenFree(mailbox, accountId, {}) };
   });
   return begun;
 }
@@ -141,26 +144,20 @@ function windowOf(value: unknown): number | null {
   return window > 0 ? window : null;
 }
 
-type Arrived = Omit<Fetched, 'filed' | 'stillOwed'>;
+type Arrived = Omit<Fetched, 'filed' | 'stillOwed' | 'soFar'>;
 /** `damage`: the fetch came upon it in the store and went on. */
 type Brought = Arrived & { damage: FileFault | null };
 
 async function fetchOnce(
   mailbox: Mailbox,
   accountId: number,
-  { limit: asked, askedAt = Number.POSITIVE_INFINITY, ...options }: FetchOptions,
+  { limit: asked, ...options }: FetchOptions,
 ): Promise<Brought> {
   const limit = windowOf(asked) ?? fetchDepth(mailbox, accountId);
   try {
-    return await withOnlyConnection(mailbox, accountId, async (client) => {
-      const before = mailbox.lastFetches.get(accountId);
-      const brought = await fetchOver(mailbox, accountId, client, { ...options, limit });
-      if (before && before.at >= askedAt) brought.fetched += before.fetched;
-      const { fetched, complete, window, older, refillLeft, refillGivenUp, damage } = brought;
-      const inWindow = { fetched, complete, window, older, refillLeft, refillGivenUp };
-      if (!damage) mailbox.lastFetches.set(accountId, { at: Date.now(), ...inWindow });
-      return brought;
-    });
+    return await withOnlyConnection(mailbox, accountId, (client) =>
+      fetchOver(mailbox, accountId, client, { ...options, limit }),
+    );
   } catch (failure) {
     // What was worded for a person goes to the person.
     if (failure instanceof Refusal) throw failure;

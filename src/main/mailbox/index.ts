@@ -98,6 +98,8 @@ export class Mailbox {
    */
   readonly syncing = new Map<number, Promise<void>>();
   readonly lastFetches = new Map<number, NonNullable<accounts.MailboxRecord['lastFetch']>>();
+  /** Messages that fetches have brought since the program was started. */
+  readonly fetchedSoFar = new Map<number, number>();
   /** Folders that mail was moved into and that were not fetched since. */
   readonly movedInto = new Map<number, Set<string>>();
   readonly syncsAfterMove = new OneAtATime<{ begun: Promise<fetching.Fetched> }>();

@@ -1,4 +1,4 @@
-import type { FetchedWindow, SyncOutcome } from '../../../bridge/operations/fetching.ts';
+import type { FetchedWindow, SkippedFetch, SyncOutcome } from '../../../bridge/operations/fetching.ts';
 import type { MailboxRecord } from '../../../bridge/operations/mailboxes.ts';
 import type { Pushes } from '../../../bridge/operations/pushes.ts';
 import { call, codeOf, messageOf } from '../../kit/call.ts';
@@ -62,7 +62,7 @@ async function fetchOne(mailbox: number): Promise<void> {
     let outcome = await fetchInbox(mailbox);
     if (outcome.skipped) {
       if (mailboxOnScreen() === mailbox) sayOfFetch(outcome.reason);
-      outcome = await fetchInbox(mailbox, { whenFree: true });
+      outcome = await fetchInbox(mailbox, { after: outcome });
     }
     if (mailboxOnScreen() === mailbox) {
       nothingWrong();
@@ -81,12 +81,12 @@ async function fetchOne(mailbox: number): Promise<void> {
 async function fetchEvery(): Promise<void> {
   const fetched: FetchedWindow[] = [];
   let failed: { what: string; why: unknown } | null = null;
-  const turns = accounts.map(({ id, email }) => ({ id, email, whenFree: false }));
-  for (const { id, email, whenFree } of turns) {
+  const turns: { id: number; email: string; after?: SkippedFetch }[] = [...accounts];
+  for (const { id, email, after } of turns) {
     const what = `Could not fetch mail for ${email}.`;
     try {
-      const outcome = await fetchInbox(id, { what, whenFree });
-      if (outcome.skipped) turns.push({ id, email, whenFree: true });
+      const outcome = await fetchInbox(id, { what, after });
+      if (outcome.skipped) turns.push({ id, email, after: outcome });
       else fetched.push(outcome);
     } catch (why) {
       failed ??= { what, why };
@@ -143,13 +143,18 @@ export function takeUpFetches(): void {
   followFetches();
 }
 
-/**
- * Skipped when the mailbox is busy, perhaps with a fetch that has passed by the newest mail; `whenFree` waits instead. Any
- * answer proves that the sign-in works again, and some refusals that it does not.
- */
-async function fetchInbox(mailbox: number, { what = COULD_NOT, whenFree = false } = {}): Promise<SyncOutcome> {
+interface Asking {
+  /** What is said when it fails. */
+  what?: string;
+  /** It was skipped before: this time it waits, and counts all that has come since. */
+  after?: SkippedFetch;
+}
+
+/** Any answer proves that the sign-in works again, and some refusals that it does not. */
+async function fetchInbox(mailbox: number, { what = COULD_NOT, after }: Asking = {}): Promise<SyncOutcome> {
   try {
-    const outcome = await call(whenFree ? vtr.syncAfterMove(mailbox) : vtr.syncNow(mailbox));
+    const outcome = await call(after ? vtr.syncAfterMove(mailbox) : vtr.syncNow(mailbox));
+    if (after && !outcome.skipped) outcome.fetched = outcome.soFar - after.soFar;
     signsInAgain(mailbox);
     return outcome;
   } catch (failure) {
