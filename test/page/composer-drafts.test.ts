@@ -188,9 +188,13 @@ test('a draft names the files that are too large to be kept with it, until the p
   await attach({ 'small.pdf': 20, 'a.mov': 12e6, 'b.mov': 9e6, 'c.mov': 8e6 });
   await live.click('#composer-close');
   await live.until(({ $ }) => $('sync-line').textContent === 'Kept in Drafts without “b.mov”, “c.mov”.');
-  const reopen = () => live.run(async ({ call, openDraft }) => openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1));
-  await reopen();
-  assert.equal(await live.run(({ $ }) => $('sync-line').textContent), '');
+  // Answers what the status line says at that moment: the next redraw puts how the last fetch went into an empty one.
+  const reopen = () =>
+    live.run(async ({ $, call, openDraft }) => {
+      await openDraft((await call(vtr.drafts(1)))[0]?.id ?? 0, 1);
+      return $('sync-line').textContent;
+    });
+  assert.equal(await reopen(), '');
 
   await live.restart();
   await reopen();
