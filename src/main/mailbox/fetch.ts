@@ -1,5 +1,5 @@
 import { explainFileFault, type FileFault, Refusal } from '@veltrane/desktop-core';
-import type { FetchOutcome, SyncOutcome as ToldOutcome } from '../../bridge/operations/fetching.ts';
+import type { FetchOutcome, SkippedFetch } from '../../bridge/operations/fetching.ts';
 import { type FolderSyncSummary, SyncEngine, type SyncProgress } from '../../sync/engine.ts';
 import type { FolderListing, ImapSession } from '../../sync/imap.ts';
 import { ImapError } from '../../sync/refusals.ts';
@@ -26,7 +26,7 @@ export interface FetchOptions {
   onFetched?: (fetched: Arrived) => void;
 }
 
-type Skipped = Extract<ToldOutcome, { skipped: true }> & { incoming?: undefined; followed?: undefined };
+type Skipped = SkippedFetch & { incoming?: undefined; followed?: undefined };
 /** With all that is known of the inbox. */
 export type Fetched = FetchOutcome &
   FolderSyncSummary & {
